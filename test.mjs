@@ -15,6 +15,7 @@ const testPrograms = {
   oathtool: "oathtool",
   "gnome-keyring-daemon": "gnome-keyring",
   tcsh: "tcsh",
+  busybox: "busybox",
   "mosh-client": "mosh",
   socat: "socat",
   curl: "curl",

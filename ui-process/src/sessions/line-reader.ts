@@ -1,5 +1,5 @@
 import { lastLineOf } from "#shared/terminal/last-line.ts";
-import { isPasswordPrompt } from "../terminal/password-prompt.ts";
+import { asksForSecret } from "../terminal/password-prompt.ts";
 
 /** A shell asks for marks around pasted text while it reads a line, and for none while a command runs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
@@ -7,6 +7,8 @@ const markSwitch = /\x1b\[\?2004([hl])/g;
 const SWITCH_LENGTH = "\x1b[?2004h".length;
 /** With this fish makes sure that its prompt begins in a line of its own. */
 const FISH_BEFORE_PROMPT = "\r⏎ \r";
+/** BusyBox's shell asks for the cursor's place behind its prompt, unless it was built without that. */
+export const BUSYBOX_AFTER_PROMPT = "\x1b[6n";
 /** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
 const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
 /** How much of the output is kept; it must hold a prompt. */
@@ -25,7 +27,8 @@ export interface ReaderState {
   /** Pasted text is to be marked as such. */
   takesMarks: boolean;
   isFish: boolean;
-  /** What stands before the cursor. */
+  isBusyBox: boolean;
+  /** What stands before the cursor, and a question for the cursor's place behind it. */
   line: string;
 }
 
@@ -36,9 +39,13 @@ export interface ReaderState {
 export class LineReader {
   takesMarks: boolean;
   isFish: boolean;
+  isBusyBox: boolean;
+  /** A prompt of BusyBox's shell has told it from others, so that all of them do. */
+  #isBusyBoxKnown = false;
   /** What was printed since the last line was sent. */
   #output: string;
-  #prompts = new Set<string>();
+  /** The prompts that were seen, and whether they are BusyBox's. */
+  #prompts = new Map<string, boolean>();
   #isReady: boolean;
   /** The shell runs a command, and announces its return. */
   #isAway = false;
@@ -48,9 +55,10 @@ export class LineReader {
   #tell: (() => void) | undefined;
   #isForTabs = false;
 
-  constructor({ takesMarks, isFish, line }: ReaderState) {
+  constructor({ takesMarks, isFish, isBusyBox, line }: ReaderState) {
     this.takesMarks = takesMarks;
     this.isFish = isFish;
+    this.isBusyBox = isBusyBox;
     this.#isReady = takesMarks;
     this.#output = line;
   }
@@ -89,6 +97,7 @@ export class LineReader {
   #takeSwitch(isOn: boolean): void {
     if (isOn) {
       this.takesMarks = true;
+      this.isBusyBox = false;
       if (this.#isAway) this.isFish = this.#output.includes(FISH_BEFORE_PROMPT);
       this.#prompts.clear();
       if (--this.#awaited <= 0) this.#tellReady();
@@ -101,11 +110,12 @@ export class LineReader {
     const isNewLine = this.#output.includes("\n");
     const line = lastLineOf(this.#output);
     if (isNewLine && this.#prompts.has(line) && (line || !this.#isForTabs)) {
+      this.isBusyBox = this.#prompts.get(line)!;
       this.#tellReady();
       return;
     }
     // Only the user can answer this.
-    if (isPasswordPrompt(line)) return;
+    if (asksForSecret(line)) return;
     if (this.takesMarks && !this.#isAway && isNewLine) {
       const rest = this.isFish ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);
@@ -115,14 +125,21 @@ export class LineReader {
     const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
     this.#rest = setTimeout(
       () => {
-        this.#prompts.delete("");
-        this.#prompts.add(line);
         // What is typed during a silent command is read by the shell after it.
-        if (line !== "") this.takesMarks = this.isFish = false;
+        if (line !== "") this.#takeForeignPrompt();
+        this.#prompts.delete("");
+        this.#prompts.set(line, this.isBusyBox);
         this.#tellReady();
       },
       line === "" || line.endsWith(":") ? SILENCE_MS : promptRest,
     );
+  }
+
+  #takeForeignPrompt(): void {
+    this.takesMarks = this.isFish = false;
+    const isBusyBox = this.#output.endsWith(BUSYBOX_AFTER_PROMPT);
+    this.#isBusyBoxKnown ||= isBusyBox;
+    if (this.#isBusyBoxKnown) this.isBusyBox = isBusyBox;
   }
 
   #tellReady(): void {

@@ -5,11 +5,15 @@ import { type TestContext, test } from "node:test";
 import { spawn } from "@lydell/node-pty";
 import { Subject } from "#shared/event-stream.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { LineReader } from "./line-reader.ts";
 import { ScriptTyping } from "./script-typing.ts";
 
 interface TestedShell {
   command: string[];
   inputrc?: string;
+  name?: string;
+  /** How the host tells its shell's name. */
+  getShell?: () => Promise<string | undefined>;
 }
 
 const shells: Record<string, TestedShell> = {
@@ -18,10 +22,11 @@ const shells: Record<string, TestedShell> = {
   zsh: { command: ["zsh", "-f"] },
   fish: { command: ["fish"] },
   tcsh: { command: ["tcsh", "-f"] },
+  busybox: { command: ["busybox", "ash"], name: "ash" },
 };
 
 /** Starts a shell in a folder of its own, and types scripts into it from its first moment on. */
-function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: TestedShell) {
+function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ...tested }: TestedShell) {
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, "inputrc"), inputrc);
   const env = { ...process.env, HOME: folder, INPUTRC: join(folder, "inputrc"), LC_ALL: "C.UTF-8" };
@@ -35,11 +40,18 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "" }: 
     output.emit(text);
   });
   const typing = new ScriptTyping({
-    send: (text) => shell.write(text),
+    send(text) {
+      shell.write(text);
+      return true;
+    },
     onOutput: output,
-    readState: async () => ({ takesMarks: false, line: "" }),
-    getShell: async () => file,
+    readState: async () => ({
+      takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
+      line: printed.split(/[\r\n]/).at(-1)!,
+    }),
+    getShell: tested.getShell ?? (async () => tested.name ?? file),
     isWindowsShell: () => false,
+    onCutOff: () => assert.fail("every line reaches the shell"),
   });
   const read = (name: string) => {
     assert.ok(existsSync(join(folder, name)), printed);
@@ -55,7 +67,10 @@ for (const [name, shell] of Object.entries(shells)) {
   test(`a script's tabs and lines reach ${name} as they are written`, { timeout: 60_000 }, async (t) => {
     const { typing, exited, read } = startShell(t, shell);
     // Completed, these tabs would add file names.
-    const body = Array.from({ length: 300 }, (_, index) => `\tline ${index}\t\tend`).join("\n");
+    const body = Array.from(
+      { length: name === "busybox" ? 3 : 300 },
+      (_, index) => `\tline ${index}\t\tend`,
+    ).join("\n");
     const document = name === "fish" ? "" : `cat > document << END\n${body}\nEND\n`;
     const question = `sh\n\tprintf 'Which? '; read x; echo "$x" >\tanswer`;
     // A shell cannot take tabs while it runs a command, which may stop for a while within a line.
@@ -63,7 +78,9 @@ for (const [name, shell] of Object.entries(shells)) {
     const words = `printf '%s|'\t'a\tb' "c\td"\t> words`;
     typing.run(`${document}${question}\nfor sh\n\texit\n${pause}\n${words}\nexit\n`);
     await exited;
-    if (document) assert.equal(read("document"), `${body}\n`);
+    // No key gives a tab in this shell's documents.
+    if (document)
+      assert.equal(read("document"), `${name === "busybox" ? body.replaceAll("\t", " ") : body}\n`);
     assert.equal(read("words"), "a\tb|c\td|");
     assert.equal(read("answer"), "for sh\n");
   });
@@ -93,4 +110,47 @@ test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 
   typing.run("cd .\necho later > later\nexit\n");
   await exited;
   assert.equal(read("later"), "later\n");
+});
+
+test("a script leaves a password to the user where nothing tells the shell's name", {
+  timeout: 60_000,
+}, async (t) => {
+  const silent = { ...shells.bash!, getShell: () => new Promise<undefined>(() => {}) };
+  const { shell, typing, read, untilPrinted, exited } = startShell(t, silent);
+  typing.run(`sh -c 'printf "Pass%s: " word; read answer; echo "$answer" > answer'\nexit`);
+  await untilPrinted("Password: ");
+  shell.write("secret\r");
+  await exited;
+  assert.equal(read("answer"), "secret\n");
+});
+
+test("a script answers a question, unless it is for something that only the user knows", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const questions: [question: string, isForUser: boolean][] = [
+    ["Which folder: ", false],
+    ["Shipping address: ", false],
+    ["[sudo] Passwort für anna: ", true],
+    ["[sudo] password for anna: ***", true],
+    ["Mot de passe\xa0: ", true],
+    ["[sudo] anna 的密码：", true],
+    ["Пароль: ", true],
+    ["anna@web's password: ", true],
+    ["Enter PIN for ED25519-SK key /home/anna/.ssh/id: ", true],
+    ["Verification code: ", true],
+    ["Your OTP: ", true],
+  ];
+  for (const [question, isForUser] of questions) {
+    const reader = new LineReader({ takesMarks: true, isFish: false, isBusyBox: false, line: "" });
+    reader.expectNext(1);
+    let isReady = false;
+    const ready = reader.untilReady({ isForTabs: false }).then(() => {
+      isReady = true;
+    });
+    reader.takeOutput(`\x1b[?2004l\r\n${question}`);
+    t.mock.timers.tick(3_600_000);
+    await Promise.resolve();
+    assert.equal(isReady, !isForUser, question);
+    reader.takeOutput("\r\n\x1b[?2004h$ ");
+    await ready;
+  }
 });

@@ -1,27 +1,64 @@
 import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { LineReader, type ReaderState } from "./line-reader.ts";
-import { FishTabs, typeTabs } from "./typed-tabs.ts";
+import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 
 interface ScriptTarget {
-  send(text: string): void;
+  /** Returns false for a text that has not gone to the shell. */
+  send(text: string): boolean;
   onOutput: Stream<string>;
   /** Settles once everything that was received is on the screen. */
-  readState(): Promise<Omit<ReaderState, "isFish">>;
-  /** The shell's name; undefined for the command line of a device. */
+  readState(): Promise<Pick<ReaderState, "takesMarks" | "line">>;
+  /** The shell's name, empty if nothing tells it; undefined for the command line of a device. */
   getShell(): Promise<string | undefined>;
   /** No key gives a tab in such a shell. */
   isWindowsShell(): boolean;
+  /** The rest of a script will not be typed, since its lines no longer reach the shell. */
+  onCutOff(): void;
 }
+
+/** A host that takes longer to name its shell may not answer at all. */
+const LONGEST_ANSWER_MS = 2000;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
 
-/** The lines that one shell reads for sure, and which need not wait for each other: a line, with its here-document. */
-function withHereDocument(lines: string[], start: number): string[] {
-  const word = /<<-?\s*(['"\\]?)([\w.-]+)\1/.exec(lines[start]!)?.[2];
-  const end = word ? lines.findIndex((line, at) => at > start && line.trim() === word) : -1;
-  return lines.slice(start, end === -1 ? start + 1 : end + 1);
+interface ScriptLine {
+  text: string;
+  /** How the here-document begins to which this line belongs. */
+  document?: "<<" | "<<-";
+}
+
+function readLines(script: string): ScriptLine[] {
+  const texts = script.replace(/\r?\n$/, "").split(/\r\n?|\n/);
+  const lines: ScriptLine[] = [];
+  while (lines.length < texts.length) {
+    const start = lines.length;
+    lines.push({ text: texts[start]! });
+    const [, dash, , word] = /<<(-?)\s*(['"\\]?)([\w.-]+)\2/.exec(texts[start]!) ?? [];
+    const end = word ? texts.findIndex((text, at) => at > start && text.trim() === word) : -1;
+    const document = dash ? "<<-" : "<<";
+    lines.push(...texts.slice(start + 1, end + 1).map((text) => ({ text, document }) as const));
+  }
+  return lines;
+}
+
+/** Types the lines of a script in the way in which their reader takes tabs. */
+class LineTyping {
+  readonly #fish = new WrittenTabs(shellsWithoutTabs.fish);
+  readonly #busyBox = new WrittenTabs(shellsWithoutTabs.busybox);
+
+  type({ text, document }: ScriptLine, { isFish, isBusyBox, takesMarks }: LineReader): string {
+    // Quotes can span lines, so both follow all of them.
+    const inFish = this.#fish.type(text);
+    if (isFish) return inFish;
+    if (document) {
+      if (!isBusyBox) return typeTabs(text, takesMarks);
+      return (document === "<<-" ? text.replace(/^\t+/, "") : text).replaceAll("\t", " ");
+    }
+    const inBusyBox = this.#busyBox.type(text);
+    return isBusyBox ? inBusyBox : typeTabs(text, takesMarks);
+  }
 }
 
 /**
@@ -40,7 +77,7 @@ export class ScriptTyping {
 
   run(script: string): void {
     if (!this.#last && !needsPrompt(script)) {
-      this.#target.send(`${script.trimEnd()}\r`);
+      if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff();
       return;
     }
     const { signal } = this.#stop;
@@ -60,34 +97,49 @@ export class ScriptTyping {
     this.#last = undefined;
   }
 
+  /** Call this when the lines that follow would not reach the shell: a later one must not run without them. */
+  cutOff(): void {
+    if (!this.#last) return;
+    this.stop();
+    this.#target.onCutOff();
+  }
+
   async #type(script: string, signal: AbortSignal): Promise<void> {
     if (signal.aborted) return;
     const target = this.#target;
-    const lines = script.replace(/\r?\n$/, "").split(/\r\n?|\n/);
-    const shell = target.isWindowsShell() ? undefined : await target.getShell();
+    const shell = target.isWindowsShell() ? undefined : await this.#askForShell();
     if (signal.aborted) return;
-    if (target.isWindowsShell() || (!shell && !script.includes("\t"))) {
+    const lines = readLines(script);
+    if (target.isWindowsShell() || (shell === undefined && !script.includes("\t"))) {
       // A device takes lines ahead, also as the answers to its questions.
-      target.send(`${lines.join("\r")}\r`);
+      if (!target.send(`${lines.map(({ text }) => text).join("\r")}\r`)) this.cutOff();
       return;
     }
-    const reader = new LineReader({ ...(await target.readState()), isFish: shell === "fish" });
+    const state = await target.readState();
+    const reader = new LineReader({ ...state, isFish: shell === "fish", isBusyBox: shell === "ash" });
     const stopReading = target.onOutput.subscribe((text) => reader.takeOutput(text));
     signal.addEventListener("abort", () => reader.dispose());
-    const fish = new FishTabs();
+    const typing = new LineTyping();
     for (let at = 0; at < lines.length; ) {
-      const block = withHereDocument(lines, at);
+      const next = lines.findIndex(({ document }, index) => index > at && !document);
+      // One shell reads a line and its here-document for sure, so they need not wait for each other.
+      const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
-      await reader.untilReady({ isForTabs: at > 0 && block.some((line) => line.includes("\t")) });
+      await reader.untilReady({ isForTabs: at > 0 && block.some(({ text }) => text.includes("\t")) });
       if (signal.aborted) break;
-      const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => {
-        const inFish = fish.type(line);
-        return reader.isFish ? inFish : typeTabs(line, reader.takesMarks);
-      });
+      const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       reader.expectNext(typed.length);
-      target.send(`${typed.join("\r")}\r`);
+      if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
     stopReading();
+  }
+
+  async #askForShell(): Promise<string | undefined> {
+    const timeIsUp = Promise.withResolvers<string>();
+    const timer = setTimeout(() => timeIsUp.resolve(""), LONGEST_ANSWER_MS);
+    const shell = await Promise.race([this.#target.getShell(), timeIsUp.promise]);
+    clearTimeout(timer);
+    return shell;
   }
 }

@@ -159,7 +159,7 @@ test("local terminals are the user's own", async (t) => {
           const send = bridge.processTerminalData.bind(bridge);
           bridge.processTerminalData = (text) => {
             sent[index] += String(text);
-            send(text);
+            return send(text);
           };
         }
         const told: string[] = [];

@@ -7,6 +7,7 @@ import { drawReportSecret } from "#shared/connecting/shell-integration-sequences
 import { Subject } from "#shared/event-stream.ts";
 import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { canBeDevice } from "#shared/records/protocols.ts";
 import {
   DISABLE_ALT_BUFFER,
   DISABLE_MOUSE_EVENTS,
@@ -16,6 +17,7 @@ import {
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
+import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
 import { ScriptTyping } from "./script-typing.ts";
 import { isWindowsShell } from "./terminal-input.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
@@ -32,7 +34,7 @@ interface StartOptions {
 type ExecOutcome = { success: true; output: string } | { success: false; error: Error };
 
 interface BackgroundTask {
-  kind?: string;
+  kind: string;
   run: () => Promise<void>;
   /** Called if the connection ends before this task has started. */
   drop: () => void;
@@ -75,6 +77,8 @@ export class TerminalMediator {
   readonly onDisconnect = new Subject<string | undefined>();
   /** The user has run a script where they type. */
   readonly onSnippetRun = new Subject<string>();
+  /** The rest of a script was dropped, since it could not reach the shell. */
+  readonly onScriptCutOff = new Subject<void>();
   /** What this terminal has missed, without a session, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
@@ -93,15 +97,19 @@ export class TerminalMediator {
   #tasks: BackgroundTask[] = [];
   #isWorking = false;
   #outputSize = 0;
+  #endsInBusyBoxPrompt = false;
   readonly #scripts = new ScriptTyping({
     send: (text) => {
-      this.terminalApi.shellIntegrationBridgeAddon.takeInput(text);
-      this.multiplayerShellBridge.processTerminalData(text);
+      const isTaken = this.multiplayerShellBridge.processTerminalData(text);
+      if (isTaken) this.terminalApi.shellIntegrationBridgeAddon.takeInput(text);
+      return isTaken;
     },
     onOutput: this.onShellOutput,
     readState: () => this.#readState(),
-    getShell: () => this.getShell(),
+    getShell: async () =>
+      (await this.getShell()) ?? (canBeDevice(this.#connection?.protocol) ? undefined : ""),
     isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
+    onCutOff: () => this.onScriptCutOff.emit(),
   });
   #sessionsOver: Promise<void> = Promise.resolve();
   /** Resolves once nothing that the last session has switched on is left. */
@@ -124,6 +132,7 @@ export class TerminalMediator {
     this.disposables
       .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
       .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
+      .add(multiplayerShellBridge.onControlLost.subscribe(() => this.#scripts.cutOff()))
       .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize.subscribe(() => this.#sendSize()));
   }
@@ -276,6 +285,7 @@ export class TerminalMediator {
   /** Resolves once the text is rendered, which keeps the shell from being read faster than that. */
   #takeOutput(text: string): Promise<void> {
     this.#outputSize += countUtf8Bytes(text);
+    this.#endsInBusyBoxPrompt = text.endsWith(BUSYBOX_AFTER_PROMPT);
     const drawn = this.terminalApi.write(text);
     this.onShellOutput.emit(text);
     return drawn;
@@ -422,17 +432,10 @@ export class TerminalMediator {
     }
   }
 
-  /** The shell's name; undefined if the other end is not a real shell. */
-  getShell(): Promise<string | undefined> {
-    return new Promise((resolve) =>
-      this.#enqueue({
-        run: async () => {
-          const type = await this.#shell?.getType().catch(() => null);
-          resolve(type?.echoSupported ? type.name : undefined);
-        },
-        drop: () => resolve(undefined),
-      }),
-    );
+  /** The shell's name; undefined if the other end is not a real shell. It waits for no other command. */
+  async getShell(): Promise<string | undefined> {
+    const type = await this.#shell?.getType().catch(() => null);
+    return type?.echoSupported ? type.name : undefined;
   }
 
   #enqueue(task: BackgroundTask): void {
@@ -474,7 +477,11 @@ export class TerminalMediator {
       await new Promise<void>((resolve) => terminal.write("", resolve));
     }
     const { active } = terminal.buffer;
-    const line = active.getLine(active.baseY + active.cursorY)?.translateToString(true, 0, active.cursorX);
-    return { takesMarks: terminal.modes.bracketedPasteMode, line: line ?? "" };
+    const line =
+      active.getLine(active.baseY + active.cursorY)?.translateToString(true, 0, active.cursorX) ?? "";
+    return {
+      takesMarks: terminal.modes.bracketedPasteMode,
+      line: this.#endsInBusyBoxPrompt ? line + BUSYBOX_AFTER_PROMPT : line,
+    };
   }
 }

@@ -1,4 +1,5 @@
 import type { ServiceProvider, Shell } from "#shared/connecting/service-provider.ts";
+import type { Stream } from "#shared/event-stream.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 
 export type ShellInput = Pick<Shell, "sendData" | "sendBinary">;
@@ -8,9 +9,11 @@ export type ShellProvider = Pick<ServiceProvider, "shell" | "exec">;
 export interface ShellBridge {
   /** Serves a connection to somebody else's terminal. */
   readonly participantShellProvider: ShellProvider;
+  /** Somebody else has got control, which the user had until now. */
+  readonly onControlLost: Stream<void>;
   setShell(shell: ShellInput | undefined): void;
-  /** Everything that this terminal sends to its shell goes through here. */
-  processTerminalData(data: string | Uint8Array): void;
+  /** Everything that this terminal sends to its shell goes through here. Returns false for what is dropped. */
+  processTerminalData(data: string | Uint8Array): boolean;
   /** Ends the terminal's shared session, if it has one. */
   stopMultiplayer(): void;
 }

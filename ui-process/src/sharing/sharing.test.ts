@@ -270,6 +270,33 @@ test("a terminal is shared by a link, and control moves among three people", {
   });
 
   await t.test(
+    "a snippet ends with its user's control, and leaves a guest's password to the guest",
+    async () => {
+      const runScript = (page: Page, script: string) =>
+        page.evaluate((text) => [...singletonsForUi.mediatorPool.values()][0]!.execSnippet(text), script);
+      await runScript(host, "echo $((6*7)); read answer\necho $((6*8))");
+      await untilTerminalSays(host, "42\n");
+      await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
+      await host.getByText(`The snippet in "${TITLE}" was stopped`).waitFor();
+      await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2");
+
+      await untilTerminalHasFocus(first);
+      await first.keyboard.press("Enter");
+      await run(first, "next");
+      await runScript(first, `printf "Pass%s: " word; read -s word; echo "\${#word} signs"\necho $((6*9))`);
+      await untilTerminalSays(first, "Password:");
+      await first.keyboard.type("secret\n");
+      await untilTerminalSays(first, "54\n");
+      const text = await terminalText(first);
+      assert.match(text, /6 signs/);
+      assert.doesNotMatch(text, /48\n/);
+      await pressInSharingMenu(first, "Give up remote control");
+      await sharingMenuOf(host).waitFor({ state: "detached" });
+      await closeSharingMenu(first);
+    },
+  );
+
+  await t.test(
     "a guest hands control to another, and it returns to the host when that one is killed",
     async () => {
       await askByOverlay(first, ADA);

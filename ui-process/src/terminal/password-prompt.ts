@@ -1,3 +1,24 @@
+/** What `sudo`, `su` and other programs call a password in their translations, without the endings that vary. */
+const passwordWords = [
+  "pass(?:word|phrase|wort|ord)|adgangskod|lösenord|wachtwoord|mot de passe|phrase secrète|contrase[ñn]|contrasinal",
+  "contrasigno|kontrasenyas|senha|palavra-passe|paroo?l|pasahitz|pasvort|hasł|hesl|jelsz|salasana|lozink|šifr|geslo",
+  "slaptažod|şifrə|mật khẩu|sandi|focal faire|iphasiwedi|συνθηματικ|κωδικ|парол|лозинк|პაროლ|סיסמ|ססמ|كلمة (?:ال)?سر",
+  "كلمة المرور|گذرواژه|पासवर्ड|गुप्तशब्द|शब्दकूट|পাসওয়ার্ড|গুপ্তশব্দ|ਪਾਸਵਰਡ|પાસવર્ડ|ସଙ୍କେତ|கடவுச்சொல்|సంకేతపద|ಗುಪ್ತಪದ|അടയാളവാക്ക്",
+  "රහස්පද|รหัสผ่าน|ཆོག་ཡིག|សម្ងាត់|密码|密碼|パスワード|암호|비밀번호",
+];
+const password = new RegExp(passwordWords.join("|").normalize("NFC"), "iu");
+const questionOfSudo = /^\[(?:sudo|судо)[\]:]/u;
+const code = /\b(?:(?:verification|authentication|security) code|passcode|pin|otp)\b/i;
+
+const isQuestion = (line: string) => /[:：៖]\s*$/u.test(line);
+
 /** Whether the last line on a screen asks for a password. */
 export const isPasswordPrompt = (line: string): boolean =>
-  /pass(?:word|phrase)/i.test(line) && line.trimEnd().endsWith(":");
+  isQuestion(line) && (questionOfSudo.test(line) || password.test(line.normalize("NFC")));
+
+/** Whether only the user can answer the last line on a screen: with a password, or with a code that holds once. */
+export function asksForSecret(line: string): boolean {
+  // Some programs show a sign for each character that has been typed.
+  const question = line.replace(/[\s*•●]+$/u, "");
+  return isPasswordPrompt(question) || (isQuestion(question) && code.test(question));
+}

@@ -29,10 +29,12 @@ export class MultiplayerApi {
   participantId: string = crypto.randomUUID();
   /** Set while a session runs. */
   sender: MultiplayerMessageSender | undefined;
-  controlOwnerId: string | undefined;
+  #controlOwnerId: string | undefined;
   stats = new MultiplayerSessionStats();
   /** New for each session, so that no listener outlives the one that it was made for. */
   connectionEvents = createEvents();
+  /** Control has gone from this user to somebody else, in whichever session. */
+  readonly onControlLost = new Subject<void>();
   readonly participants = new Map<string, Participant>();
   /** The ids of the waiting requests for control, by participant. */
   readonly controlRequests = new Map<string, string>();
@@ -50,6 +52,16 @@ export class MultiplayerApi {
 
   get isHost(): boolean {
     return this.sender !== undefined && this.sender.peerId === this.hostPeerId;
+  }
+
+  get controlOwnerId(): string | undefined {
+    return this.#controlOwnerId;
+  }
+
+  set controlOwnerId(participantId: string | undefined) {
+    const hadControl = this.hasControl;
+    this.#controlOwnerId = participantId;
+    if (hadControl && participantId !== undefined && !this.hasControl) this.onControlLost.emit();
   }
 
   get hasControl(): boolean {

@@ -23,13 +23,19 @@ export class MultiplayerShellBridge implements ShellBridge {
     exec: () => Promise.reject(new Error("exec not supported for Multiplayer connections")),
   };
 
+  get onControlLost(): ShellBridge["onControlLost"] {
+    return this.multiplayerApi.onControlLost;
+  }
+
   setShell(shell: ShellInput | undefined): void {
     this.#shell = shell;
   }
 
-  processTerminalData(data: string | Uint8Array): void {
+  processTerminalData(data: string | Uint8Array): boolean {
     const { sender, hasControl } = this.multiplayerApi;
-    if (!sender || hasControl) this.writeToShell(data);
+    const isTaken = this.#shell !== undefined && (!sender || hasControl);
+    if (isTaken) this.writeToShell(data);
+    return isTaken;
   }
 
   /** For input whose right to the shell has been checked. */
