@@ -1,7 +1,7 @@
 import { userInfo } from "node:os";
 import type { TestContext } from "node:test";
 import { Connection, type ConnectionInit } from "#shared/connecting/connection.ts";
-import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
+import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/connection-delegate.ts";
 import { inertDelegate } from "#shared/connecting/connection-delegates.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
@@ -26,15 +26,19 @@ export function testConnection(
   const log: string[] = [];
   /** The reported ends of the connection; there must be exactly one. */
   const ends: string[] = [];
+  const failures: ConnectionFailure[] = [];
   const delegate: ConnectionDelegate = {
     ...inertDelegate,
     hostVerifier: (_server, _result, _hash, _key, _type, answer) => answer(true),
     onLogMessage: (line) => log.push(line),
     ...answers,
     onDisconnect: (reason) => ends.push(reason ?? "disconnected"),
-    onError: ({ message }) => ends.push(`error: ${message}`),
+    onError(failure) {
+      failures.push(failure);
+      ends.push(`error: ${failure.message}`);
+    },
   };
   const connection = new Connection({ protocol: "ssh", host, delegate, ...fields });
   test.after(() => connection.abort());
-  return { connection, log, ends };
+  return { connection, log, ends, failures };
 }

@@ -78,6 +78,8 @@ interface ShellOptions {
   agentOptions?: { storage: SshAgentStorage; onSignCallback: AgentSigner };
   dataCallback(data: Buffer): void;
   disconnectCallback(status: number, signal?: string): void;
+  /** Whether the last thing that was typed asks the shell to end. */
+  hasAskedForEnd(): boolean;
   /** No more output will follow: the shell has ended, or with an error the whole connection has. */
   finalizeCallback(error?: SshError): void;
 }
@@ -112,8 +114,8 @@ export class SshClient {
   #hostKey: Buffer | undefined;
   #questions = 0;
   #isLoggedIn = false;
-  /** Shells that the host has not ended yet. */
-  #runningShells = new Set<ClientChannel>();
+  /** Shells that the host has not ended yet; each tells whether its user has asked for that. */
+  #runningShells = new Map<ClientChannel, () => boolean>();
   #hadShell = false;
   #hasEnded = false;
   /** The first failure; later ones are only its consequences. */
@@ -203,7 +205,7 @@ export class SshClient {
       resolve();
     };
     this.#shells.set(delivered, finish);
-    this.#runningShells.add(channel);
+    this.#runningShells.set(channel, options.hasAskedForEnd);
     this.#hadShell = true;
     channel
       .on("data", options.dataCallback)
@@ -403,14 +405,16 @@ export class SshClient {
   async #onClose(): Promise<void> {
     if (this.#hasEnded) return;
     const failure = this.#failure ?? new SshError("The server has closed the connection", 1);
-    // Some servers disconnect after too many failed attempts.
-    const isHungUp = !this.#failure || failure.type === 2;
-    if (!this.#isLoggedIn && isHungUp && this.#login && this.#login.refusedAttempts > 0) {
-      failure.isLoginRefused = true;
-    }
+    const end = failure.isServersWord
+      ? "the server has said why"
+      : this.#failure
+        ? "the line was lost"
+        : "the server has hung up";
+    if (!this.#isLoggedIn && this.#login?.isRefusedBy(end)) failure.isLoginRefused = true;
     // Some servers disconnect as soon as the shell has ended. That is only an error if something else was running.
     const isInUse = this.#runningShells.size + this.#forwards.size + this.#pending.size > 0;
-    if (!this.#hadShell || isInUse) this.#lost = failure;
+    const isLeft = end !== "the line was lost" && this.#isLeftByUser;
+    if (!isLeft && (!this.#hadShell || isInUse)) this.#lost = failure;
     this.#stopAll(failure);
     // The host's last output is still on its way to the terminal.
     await Promise.all(this.#shells.keys());
@@ -426,13 +430,20 @@ export class SshClient {
     if (!failure) this.#lost = closed();
     for (const finish of this.#shells.values()) finish();
     if (failure?.isLoginRefused) {
-      // The decision whether to reconnect is based on these log lines.
       const { logger } = this.#options;
       logger.debug(`Authentication that can continue: ${this.#login?.methods.join(",")}`);
       logger.error("No more authentication methods to try");
     }
     if (failure) this.#options.errorCallback(failure);
     else this.#options.disconnectCallback();
+  }
+
+  /** Network devices answer "exit" by ending the whole connection, and their shells never end. */
+  get #isLeftByUser(): boolean {
+    const shells = [...this.#runningShells.values()];
+    return (
+      shells.length > 0 && shells.every((hasAskedForEnd) => hasAskedForEnd()) && this.#forwards.size === 0
+    );
   }
 
   #stopAll(reason: SshError): void {

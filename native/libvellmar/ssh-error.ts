@@ -8,13 +8,18 @@ export class SshError extends Error {
   override name = "SshError";
   type: SshErrorType;
   code: number | undefined;
-  /** The server has rejected all offered credentials. */
+  /** The server has rejected the offered credentials, so that the same login would only be refused again. */
   isLoginRefused = false;
 
   constructor(message: string, type: SshErrorType, code?: number) {
     super(message);
     this.type = type;
     this.code = code;
+  }
+
+  /** The server has said why it disconnects. */
+  get isServersWord(): boolean {
+    return this.type === 2 && this.code !== undefined;
   }
 }
 

@@ -50,6 +50,9 @@ export interface LoginOptions extends LoginCallbacks {
   logger: ConnectionLogger;
 }
 
+/** How a login has ended that the server has neither accepted nor refused in the proper way. */
+type LoginEnd = "the server has said why" | "the server has hung up" | "the line was lost";
+
 const knownMethods = ["publickey", "password", "keyboard-interactive"];
 
 /** One login. It tries the "none" method, the keys, the stored password, and then what the user chooses. */
@@ -61,6 +64,9 @@ export class Login {
   #refusal: LoginRefusal = { methods: [], isPartial: false };
   #refusedKeys: LoginKey[] = [];
   #hasAnsweredQuestions = true;
+  /** What the server judges at this moment. */
+  #judged: Credential | undefined;
+  #hasRefusedSecret = false;
 
   constructor(steps: LoginSteps, options: LoginOptions) {
     this.#steps = steps;
@@ -91,6 +97,19 @@ export class Login {
       }
     }
     return true;
+  }
+
+  /** Whether the same login would only be refused again. */
+  isRefusedBy(end: LoginEnd): boolean {
+    // Servers count wrong passwords and answers, and lock the account in the end.
+    if (this.#hasRefusedSecret) return true;
+    const isRefused = this.refusedAttempts > 0;
+    // By now it waits for the user, whom nobody may have found at the screen.
+    if (!this.#judged) return isRefused;
+    // "Too many authentication failures" takes the place of the last verdict. Other servers only hang up after too many
+    // keys; while they judge the first password, that may just as well mean that they are starting up.
+    if (end === "the server has said why") return true;
+    return end === "the server has hung up" && this.#judged === "the key" && isRefused;
   }
 
   async #ask(methods: string[]): Promise<LoginMethod | undefined> {
@@ -128,7 +147,9 @@ export class Login {
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
       }
+      if (prompts.length > 0) this.#judged = "the answer";
       reply = await this.#steps.answerQuestions(answers);
+      this.#judged = undefined;
     }
     return this.#passes(reply, this.#hasAnsweredQuestions ? "the answer" : undefined);
   }
@@ -164,7 +185,9 @@ export class Login {
       signature = key.sign(data, signatureAlgorithm);
     } else {
       // Offer the key first, so that the user need not touch a device for a key that the server does not want.
+      this.#judged = "the key";
       const reply = await this.#steps.offerKey(algorithm, publicKey);
+      this.#judged = undefined;
       if (reply !== "key accepted") return this.#passes(reply, "the key");
       signature = await this.#options.authSignCallback(data);
       if (signature.length === 0) {
@@ -179,10 +202,15 @@ export class Login {
 
   async #passes(attempt: LoginVerdict | Promise<LoginVerdict>, credential?: Credential): Promise<boolean> {
     const { logger, verdictCallback } = this.#options;
+    this.#judged = credential;
     const verdict = await attempt;
+    this.#judged = undefined;
     const isAccepted = verdict === "success" || verdict.isPartial;
     if (verdict !== "success") this.#refusal = verdict;
-    if (!isAccepted) this.refusedAttempts++;
+    if (!isAccepted) {
+      this.refusedAttempts++;
+      this.#hasRefusedSecret ||= credential !== undefined && credential !== "the key";
+    }
     if (credential) {
       const judged =
         !isAccepted && verdict.isPasswordExpired ? "the password, which has expired" : credential;

@@ -84,6 +84,8 @@ export interface ConnectionFailure {
   /** As in `ConnectionError`; -1: the Mosh server could not be started. */
   errorType?: number;
   errorCode?: number;
+  /** The server has refused the credentials, and would only do so again. */
+  isLoginRefused?: boolean;
   softwareVersion?: string;
   numberOfFailedKeyloomKeys?: number;
 }

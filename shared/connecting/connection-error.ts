@@ -13,11 +13,16 @@ export class ConnectionError extends Error {
   code: number | undefined;
   /** 1: no or a lost connection; 2: the server answered; 3: the other side has ended the session; others unknown. */
   type: number | undefined;
+  isLoginRefused: boolean;
 
-  constructor(message?: string, { code, type }: { code?: number; type?: number } = {}) {
+  constructor(
+    message?: string,
+    { code, type, isLoginRefused = false }: { code?: number; type?: number; isLoginRefused?: boolean } = {},
+  ) {
     super(message);
     this.code = code;
     this.type = type;
+    this.isLoginRefused = isLoginRefused;
   }
 
   isCancelError(): boolean {
@@ -28,12 +33,9 @@ export class ConnectionError extends Error {
     return reason === FORCED_TO_CLOSE_BY_USER;
   }
 
-  /** A refused login would only be refused again; `logs` are the lines of the connection log. */
-  possibleToReconnect({ logs }: { logs: readonly string[] }): boolean {
-    return !(
-      logs.at(-2)?.includes("Authentication that can continue") ||
-      logs.at(-1)?.includes("No more authentication methods to try")
-    );
+  /** A refused login would only be refused again, until the server locks the account. */
+  possibleToReconnect(): boolean {
+    return !this.isLoginRefused;
   }
 }
 

@@ -2,6 +2,7 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
+import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { type CharsetDecoder, getCharsetDecoder } from "./charsets.ts";
 import type { SessionLog, SessionLogRegistry } from "./session-log/session-log-registry.ts";
 
@@ -24,6 +25,8 @@ const CONNECTION_LOST = 1;
 
 /** At most this much is held back; then the source is paused. */
 const MAX_HELD_CHARACTERS = 1_000_000;
+/** Enough for a prompt and the command behind it. */
+const SHOWN_CHARACTERS = 1000;
 
 /**
  * Decodes a shell's output, records it and passes it to the caller. The source is paused while the caller or the
@@ -38,6 +41,8 @@ export class ShellOutput {
   #unsettled = 0;
   #held: { text: string; released: PromiseWithResolvers<void> } | undefined;
   #holders = new Set<symbol>();
+  /** The end of what was passed on. */
+  #shown = "";
 
   constructor({
     connection,
@@ -74,6 +79,11 @@ export class ShellOutput {
     return this.#log.end();
   }
 
+  /** The line on which the cursor stands. */
+  get lastLine(): string {
+    return lastLineOf(this.#shown);
+  }
+
   watch(observer: OutputObserver): Dispose {
     this.#observers.add(observer);
     return () => this.#observers.delete(observer);
@@ -91,6 +101,7 @@ export class ShellOutput {
 
   #pass(text: string): void {
     if (!text) return;
+    this.#shown = (this.#shown + text.slice(-SHOWN_CHARACTERS)).slice(-SHOWN_CHARACTERS);
     this.#waitFor(this.#log.append(Buffer.from(text)));
     for (const observer of [...this.#observers]) observer.next(text);
     if (!this.#held) {

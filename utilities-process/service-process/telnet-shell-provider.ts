@@ -4,14 +4,10 @@ import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts"
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { PtyOptions, ShellCallbacks } from "#shared/connecting/service-provider.ts";
-import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { encodeWithCharset, isCharsetSupported } from "./charsets.ts";
 import type { SessionLogRegistry } from "./session-log/session-log-registry.ts";
 import { endedUnasked, finishShell, ShellOutput } from "./shell-output.ts";
 import { TypedInput } from "./typed-input.ts";
-
-/** Enough for a prompt and the command behind it. */
-const SHOWN_CHARACTERS = 1000;
 
 export class TelnetShellProvider {
   #sessionLogs: SessionLogRegistry;
@@ -34,7 +30,6 @@ export class TelnetShellProvider {
     }
 
     const typed = new TypedInput();
-    let shown = "";
     const ended = Promise.withResolvers<Error | undefined>();
     const client = new TelnetClient({
       host: host.address.trim(),
@@ -50,7 +45,7 @@ export class TelnetShellProvider {
           {
             getType: async () => null,
             sendData(text) {
-              typed.add(text, lastLineOf(shown));
+              typed.add(text, output.lastLine);
               client.send(encodeWithCharset(text, charset));
             },
             sendBinary: (bytes) => client.send(bytes),
@@ -73,10 +68,7 @@ export class TelnetShellProvider {
       charset,
       sessionLogs: this.#sessionLogs,
       source: client,
-      onOutput(text) {
-        shown = (shown + text).slice(-SHOWN_CHARACTERS);
-        return callbacks.onOutput(text);
-      },
+      onOutput: callbacks.onOutput,
     });
     const forgetAbort = onAbortSignal(signal, () => client.close());
 

@@ -168,7 +168,7 @@ export class ConnectionController {
     if (error.isCancelError()) return;
     const { id } = this.mediator;
     const { dispatch, getState } = this.#store;
-    const { connection, flow, logs } = this.attempt.state.get();
+    const { connection, flow } = this.attempt.state.get();
     if (flow.isConnected) {
       this.#interruptTyping();
       dispatch(terminalDisconnect(id));
@@ -181,7 +181,7 @@ export class ConnectionController {
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
     // A refused login must not be retried automatically along with the sessions that dropped.
-    const canRetry = error.possibleToReconnect({ logs });
+    const canRetry = error.possibleToReconnect();
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
     if (this.isCovered || (canRetry && autoreconnectSelector(getState()))) return;
     dispatch(failureNotice(`Not reconnected: ${getTerminal(getState(), id)?.title ?? ""}`, error.message));

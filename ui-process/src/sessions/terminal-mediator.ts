@@ -232,8 +232,8 @@ export class TerminalMediator {
           return observed.onDisconnect();
         delegate.onError(failure);
         this.cleanUpAfterDisconnect();
-        const { message, errorCode: code, errorType: type } = failure;
-        this.onError.emit(new ConnectionError(message, { code, type }));
+        const { message, errorCode: code, errorType: type, isLoginRefused } = failure;
+        this.onError.emit(new ConnectionError(message, { code, type, isLoginRefused }));
         void this.terminalApi.write(HIDE_CURSOR);
       },
       chooseKeyloomRegularPasskeys: (passkeys, failure) => {

@@ -1,12 +1,9 @@
 import assert from "node:assert/strict";
-import { once } from "node:events";
-import type { AddressInfo } from "node:net";
 import { test } from "node:test";
-import ssh2 from "ssh2";
 import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import { ExecRefusedError } from "#shared/connecting/exec-crash-risk.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
-import { makeSshKey } from "#testing/sshd.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { parseShellType } from "./remote-shell.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
@@ -74,23 +71,7 @@ test("tells a shell from what the probe prints", () => {
 });
 
 test("runs no command where that could end the session, and reports a refused one", async (t) => {
-  const hostKey = makeSshKey(t, "ed25519").privateKey;
-  /** A device that has a shell and nothing else. */
-  const startDevice = async (ident: string) => {
-    const server = new ssh2.Server({ hostKeys: [hostKey], ident }, (client) => {
-      client
-        .on("error", () => {})
-        .on("authentication", (login) => login.accept())
-        .on("session", (accept) => {
-          const session = accept();
-          session.on("pty", (accept) => accept?.()).on("shell", (accept) => accept().write("Router>"));
-          session.on("exec", (_accept, reject) => reject());
-        });
-    }).listen(0, "127.0.0.1");
-    await once(server, "listening");
-    t.after(() => server.close());
-    return (server.address() as AddressInfo).port;
-  };
+  const startDevice = async (ident: string) => (await startSshDevice(t, { ident })).port;
   const reports: unknown[] = [];
   const execAnalytics = new ExecAnalytics({ send: (...report) => reports.push(report) });
   const provider = makeSshProvider(t, { execAnalytics });

@@ -282,9 +282,10 @@ export class HostLogin {
         if (this.#isCancelled) return this.#farewell(delegate);
         const { message, type: errorType, code: errorCode } = error;
         const softwareVersion = this.information?.softwareVersion;
-        const failure = { message, title: this.title, errorType, errorCode, softwareVersion };
+        const { isLoginRefused } = error;
+        const failure = { message, title: this.title, errorType, errorCode, softwareVersion, isLoginRefused };
         // Other passkeys only help if these were refused.
-        if (error.isLoginRefused) flow.handleError(failure, answers.currentKey);
+        if (isLoginRefused) flow.handleError(failure, answers.currentKey);
         else delegate.onError(failure);
       },
     });
@@ -393,8 +394,9 @@ class LoginDelegate extends ForwardingConnectionDelegate {
   }
 
   override onError(failure: ConnectionFailure): void {
-    const { message, errorType: type, errorCode: code } = failure;
-    this.#conclude((delegate) => delegate.onError(failure), new ConnectionError(message, { type, code }));
+    const { message, errorType: type, errorCode: code, isLoginRefused } = failure;
+    const error = new ConnectionError(message, { type, code, isLoginRefused });
+    this.#conclude((delegate) => delegate.onError(failure), error);
   }
 
   override chooseKeyloomRegularPasskeys(

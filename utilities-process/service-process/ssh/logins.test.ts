@@ -4,12 +4,12 @@ import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
-import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { IdentityFields } from "#shared/records/identity.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey, makeTestUser, type Sshd, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
@@ -171,7 +171,7 @@ test(
           agent_forwarding: true,
           identity: { username: user.name, ...identity },
         });
-        const { connection, log, ends } = testConnection(t, host, answers);
+        const { connection, log, ends, failures } = testConnection(t, host, answers);
         const shell = await openShell(provider, connection).catch(() => undefined);
         assert.equal(shell ? "shell" : "refused", outcome, `${label}: ${ends} ${log.join("\n")}`);
         if (shell) {
@@ -182,16 +182,56 @@ test(
         } else {
           assert.equal(ends.length, 1, label);
           assert.match(ends[0]!, /^error: /, label);
-          assert.equal(
-            new ConnectionError().possibleToReconnect({ logs: log }),
-            false,
-            `${label}: ${log.join("\n")}`,
-          );
+          assert.equal(failures[0]!.isLoginRefused, true, `${label}: ${log.join("\n")}`);
         }
       }),
     );
   },
 );
+
+test("a login that would only be refused again is told from one that was cut, however it ends", async (t) => {
+  const provider = makeSshProvider(t);
+  const stranger = { ssh_key: { private_key: makeSshKey(t, "ed25519").privateKey } };
+  const saved = { password: "saved" };
+  type Method = "publickey" | "password";
+  type End = "hangs up" | "is reset" | "disconnects";
+  const cases: [identity: Init<IdentityFields>, end: End, moment: Method | "question", isRefused: boolean][] =
+    [
+      [saved, "hangs up", "question", true],
+      [saved, "is reset", "question", true],
+      [stranger, "hangs up", "question", true],
+      [{}, "hangs up", "question", false],
+      // It says "Too many authentication failures" in place of its verdict.
+      [saved, "disconnects", "password", true],
+      // A server that is starting up may do this.
+      [saved, "hangs up", "password", false],
+      [{ ...stranger, ...saved }, "hangs up", "password", false],
+      [{ ...stranger, ...saved }, "is reset", "password", false],
+      [stranger, "is reset", "publickey", false],
+    ];
+  for (const [identity, end, moment, isRefused] of cases) {
+    let finish = () => {};
+    const { port } = await startSshDevice(t, {
+      onLogin(attempt, { client, socket }) {
+        finish = () => {
+          if (end === "is reset") return void socket.resetAndDestroy();
+          const protocol = (client as unknown as { _protocol: { disconnect(reason: number): void } })
+            ._protocol;
+          if (end === "disconnects") protocol.disconnect(2);
+          socket.end();
+        };
+        if (attempt.method === moment) finish();
+        else attempt.reject(["publickey", "password"]);
+      },
+    });
+    const { connection, failures } = testConnection(t, testHost(port, { identity }), {
+      requestAuthMethod: () => finish(),
+    });
+    await assert.rejects(openShell(provider, connection));
+    const label = `${Object.keys(identity).join(" and ")}: the server ${end} at the ${moment}`;
+    assert.deepEqual([failures.length, failures[0]?.isLoginRefused], [1, isRefused], label);
+  }
+});
 
 test("each question says what the server has refused before it", needsRoot("to make a user"), async (t) => {
   const user = makeTestUser(t);

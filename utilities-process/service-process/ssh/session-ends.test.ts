@@ -6,6 +6,7 @@ import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey } from "#testing/sshd.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
@@ -133,6 +134,28 @@ test("only a shell that the user has ended lets its terminal close", async (t) =
   assert.deepEqual([ends, shell.exitStatus], [["error: The server has ended the session"], 1]);
 });
 
+test('"exit" also ends a session whose device then ends the whole connection, but a lost line is an error', async (t) => {
+  const provider = makeSshProvider(t);
+  const endings = {
+    "is left": ({ client }: DeviceLine) => client.end(),
+    "is cut": ({ socket }: DeviceLine) => socket.resetAndDestroy(),
+  };
+  const cases: [command: string, ending: keyof typeof endings, end: string][] = [
+    ["exit", "is left", "disconnected"],
+    ["reload", "is left", "error: The server has closed the connection"],
+    ["exit", "is cut", "error: The connection was lost"],
+  ];
+  for (const [command, ending, end] of cases) {
+    const device = await startSshDevice(t, { onCommand: (_command, line) => void endings[ending](line) });
+    const { connection, ends } = testConnection(t, testHost(device.port));
+    const shell = await openShell(provider, connection);
+    await shell.waitFor("Router>");
+    shell.sendData(`${command}\r`);
+    await shell.done;
+    assert.deepEqual(ends, [end], `${command}: the device ${ending}`);
+  }
+});
+
 test("a reconnect under the same id is not affected by the login that is closing", async (t) => {
   const { sshd, host } = await startTestHost(t);
   const provider = makeSshProvider(t);
@@ -153,7 +176,7 @@ test("a reconnect under the same id is not affected by the login that is closing
 test("a lost connection is reported as an error, after all of the host's output", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
-  const { connection, ends, log } = testConnection(t, host);
+  const { connection, ends, failures } = testConnection(t, host);
   const open = await openShell(provider, connection);
   const command = provider.exec(connection, "sleep 60");
   const files = Promise.withResolvers<unknown>();
@@ -166,7 +189,7 @@ test("a lost connection is reported as an error, after all of the host's output"
   assert.match(open.output, /\rlast words/);
   assert.equal(ends.length, 1, String(ends));
   assert.match(ends[0]!, /^error: The /);
-  assert.equal(new ConnectionError().possibleToReconnect({ logs: log }), true);
+  assert.equal(failures[0]!.isLoginRefused, false);
 });
 
 test("a lost connection is also reported to requests that were still running after a shell had ended", async (t) => {

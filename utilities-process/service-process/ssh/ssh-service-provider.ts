@@ -103,6 +103,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
                 }
               : undefined,
             dataCallback: (data) => output.write(data),
+            hasAskedForEnd: () => typed.hasAskedForEnd,
             disconnectCallback(status, signal) {
               isKilled = signal !== undefined;
               callbacks.onExit(status);
@@ -135,7 +136,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
-          typed.add(text);
+          typed.add(text, output.lastLine);
           sendData(encodeWithCharset(text, charset));
         },
         sendBinary: sendData,
