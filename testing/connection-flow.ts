@@ -6,9 +6,19 @@ import { requestInPage } from "./request-in-page.ts";
 export const connectionFlow = (page: Page) =>
   page.getByRole("region", { name: "Connection" }).filter({ visible: true });
 
+/** Waits until the connections take keys: what comes up without the user's doing does not do so at once. */
+export const untilKeysCount = (page: Page) =>
+  page.waitForFunction(() =>
+    singletonsForUi.controllerMap.values().every(({ attempt }) => {
+      const { surprisedAt } = attempt.state.get();
+      return surprisedAt === undefined || performance.now() - surprisedAt > 1000;
+    }),
+  );
+
 /** Waits for a question, and answers it by keyboard. */
 export async function answer(page: Page, question: string | RegExp, text = ""): Promise<void> {
   await connectionFlow(page).getByText(question).first().waitFor();
+  await untilKeysCount(page);
   // The question takes the keyboard a moment after it shows: its field, or the whole panel if it has none.
   await page.waitForFunction(() => {
     const flow = document.activeElement?.closest("[aria-label=Connection]");

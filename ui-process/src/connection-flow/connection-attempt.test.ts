@@ -44,6 +44,35 @@ test("starting over is reported, but a reconnect only by whoever asks for it", a
   assert.deepEqual(events, ["failed", "initiated"]);
 });
 
+test("a reconnect reads the saved host anew, and tells of it", async (t) => {
+  useTestEnvironment(t);
+  const initial = rootReducer(undefined, { type: "" });
+  const host = new Host({
+    local_id: 1,
+    address: "old.example",
+    ssh_config: { identity: { username: "root" } },
+  });
+  let saved = host;
+  const store = {
+    getState: () => ({ ...initial, entities: { ...initial.entities, hosts: [saved] } }),
+    dispatch: (action: unknown) => action,
+  };
+  const connection = new Connection({ protocol: "ssh", host });
+  const addresses: string[] = [];
+  const reported: string[] = [];
+  const attempt = new ConnectionAttempt({
+    connection,
+    connector: (given) => addresses.push(given.host.address),
+    store: store as never,
+    onConnectionUpdate: ({ host }) => reported.push(host.address),
+  });
+  await attempt.connect();
+  attempt.succeed();
+  saved = host.clone({ address: "new.example" });
+  await attempt.reconnect();
+  assert.deepEqual([addresses, reported], [["old.example", "new.example"], ["new.example"]]);
+});
+
 test("a reconnect uses what has opened the session, and nothing that the server had refused", async (t) => {
   useTestEnvironment(t);
   const state = rootReducer(undefined, { type: "" });

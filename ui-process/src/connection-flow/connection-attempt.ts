@@ -29,6 +29,7 @@ import {
   startHop,
 } from "./flow-steps.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
+import { followSavedHost } from "./follow-saved-host.ts";
 import { PendingSaves } from "./pending-saves.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 import type { NewQuestion, Question } from "./questions.tsx";
@@ -60,12 +61,14 @@ interface AttemptState {
   /** The hops that have been announced; the last one is being connected. */
   hops: readonly Connection[];
   isShowLogs: boolean;
-  /** When the open question came up in an attempt that the user had not asked for. */
+  /** When the open question, or the failure, came up in an attempt that the user had not asked for. */
   surprisedAt?: number;
 }
 
 export interface AttemptInit {
   connection: Connection;
+  /** Whether the user has just begun it in this window; by default they have. */
+  isExpected?: boolean;
   connector: Connector;
   store: Pick<Store<UiState>, "getState" | "dispatch" | "subscribe">;
   /** The connector asks for missing fields itself. */
@@ -84,20 +87,24 @@ export class ConnectionAttempt {
   readonly #init: AttemptInit;
   /** The connection without the answers that the user has given since it was last established. */
   #unanswered: Connection;
+  /** The saved host to which those answers belong. */
+  #savedHost: Host;
   readonly state: ViewState<AttemptState>;
   /** Counts the attempts, so that pending work of an earlier one is ignored. */
   #round = 0;
   #lastTurn: Promise<void> = Promise.resolve();
   #answeredAt = 0;
   /** The user has begun this attempt, or has answered in it. */
-  #isExpected = true;
+  #isExpected: boolean;
   /** The host as it was before the user gave the credentials that the server has yet to judge. */
   #hostBeforeAnswers: Host | undefined;
 
   constructor(init: AttemptInit) {
     this.#init = init;
-    this.#unanswered = init.connection;
-    const { connection } = init;
+    const { connection, isExpected = true } = init;
+    this.#unanswered = connection;
+    this.#savedHost = connection.host;
+    this.#isExpected = isExpected;
     this.state = new ViewState({ connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false });
   }
 
@@ -159,11 +166,10 @@ export class ConnectionAttempt {
     const { analyticsHelper, perHostKeyloomContexts } = former;
     if (!skipConnectionFailed) analyticsHelper?.connectionFailed({ failureReason: "Canceled" });
     this.abandon();
-    const state = this.#init.store.getState();
-    const host = updatedHost ?? hostByIdSelector(state, former.host.local_id);
+    const host = this.#findHost(updatedHost);
     if (host) {
-      const withPath = withConnectionPath(new Host(host), state.entities.hosts);
-      this.#unanswered = this.#unanswered.clone({ host: withPath });
+      this.#savedHost = host;
+      this.#unanswered = this.#unanswered.clone({ host });
     }
     const connection = this.#unanswered.clone({ perHostKeyloomContexts });
     this.state.change({ connection });
@@ -173,12 +179,28 @@ export class ConnectionAttempt {
     return this.connect(connection, { shouldPreserveKeyloomContext });
   };
 
-  /** Connects again after the session has ended, with the answers that have opened it. */
+  /** Connects again after the session has ended, with the answers that have opened it, as far as they still hold. */
   readonly reconnect = ({ isExpected = true } = {}): Promise<void> => {
+    const { connection: former } = this.state.get();
     this.abandon();
     this.#isExpected = isExpected;
+    const saved = this.#findHost();
+    if (saved) {
+      const { host: answered, protocol } = this.#unanswered;
+      const host = followSavedHost(saved, { before: this.#savedHost, answered, protocol });
+      this.#savedHost = saved;
+      this.#unanswered = this.#unanswered.clone({ host });
+      this.#init.onConnectionUpdate?.(this.#unanswered, former);
+    }
     return this.connect(this.#unanswered);
   };
+
+  /** A host to connect to, with the way there as it is saved now. */
+  #findHost(given?: HostFields): Host | undefined {
+    const state = this.#init.store.getState();
+    const host = given ?? hostByIdSelector(state, this.state.get().connection.host.local_id);
+    return host && withConnectionPath(new Host(host), state.entities.hosts);
+  }
 
   /** Ends the attempt or its session. Whatever that still asks or reports is ignored. */
   readonly abandon = (): void => {
@@ -341,8 +363,14 @@ export class ConnectionAttempt {
     const asked = { id: crypto.randomUUID(), ...question };
     if (asksForCredentials(question)) this.#hostBeforeAnswers ??= this.state.get().connection.host;
     this.#init.onQuestion?.(asked, this.state.get().connection);
-    const surprisedAt = this.#isExpected ? undefined : performance.now();
-    this.state.change({ flow: showQuestion(this.state.get().flow, asked), surprisedAt });
+    this.state.change({
+      flow: showQuestion(this.state.get().flow, asked),
+      surprisedAt: this.#timeOfSurprise(),
+    });
+  }
+
+  #timeOfSurprise(): number | undefined {
+    return this.#isExpected ? undefined : performance.now();
   }
 
   #continue(isShownAsActive = true): void {
@@ -358,6 +386,7 @@ export class ConnectionAttempt {
     const isTold = !message || logs.some((line) => line.includes(message));
     this.state.change({
       flow: failFlow(flow),
+      surprisedAt: this.#timeOfSurprise(),
       ...(!isTold && { logs: [...logs, `${LOG_SEVERITY_MARKS.error} ${message}`] }),
     });
   }

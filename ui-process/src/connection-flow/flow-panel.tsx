@@ -17,7 +17,7 @@ import { useSize } from "../kit/hooks/use-size.ts";
 import { inDark } from "../kit/shared-rules.ts";
 import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
-import { interruptedKeys } from "../terminal/interrupted-typing.ts";
+import { interruptedKeys, noteLostKey } from "../terminal/interrupted-typing.ts";
 import { holdsKeyboard } from "../terminal/keyboard-holder.ts";
 import { CompactFlowProvider, inLowWindow } from "./compact.ts";
 import type { ConnectionAttempt, StartOverOptions } from "./connection-attempt.ts";
@@ -131,6 +131,7 @@ export function FlowPanel({
           <FlowFrame
             isTabActive={isTabActive}
             stepKey={isPanelShown ? "log" : (question?.id ?? "")}
+            isWaiting={!isPageShown && !isPanelShown}
             surprisedAt={surprisedAt}
             onEscape={isConnected || isDialogOpen ? undefined : onClose}
             onBackgroundClick={editing.close}
@@ -219,6 +220,8 @@ interface FlowFrameProps {
   isTabActive: boolean;
   /** Changes with what is shown. */
   stepKey: string;
+  /** Nothing is shown that could take a key. */
+  isWaiting: boolean;
   /** When it came up without the user's doing. */
   surprisedAt: number | undefined;
   onEscape?: () => void;
@@ -230,6 +233,7 @@ interface FlowFrameProps {
 function FlowFrame({
   isTabActive,
   stepKey,
+  isWaiting,
   surprisedAt,
   onEscape,
   onBackgroundClick,
@@ -257,6 +261,10 @@ function FlowFrame({
     event.preventDefault();
     event.stopPropagation();
   };
+  // A line that is begun too early must not end in the next question, nor in the shell.
+  const noteText = ({ nativeEvent, target, key }: KeyboardEvent) => {
+    if (isWaiting && target === frame.current && key.length === 1) noteLostKey(nativeEvent);
+  };
   return (
     <section
       ref={frame}
@@ -264,6 +272,7 @@ function FlowFrame({
       aria-label="Connection"
       className={classes.frame}
       onKeyDownCapture={ignoreHeldEnter}
+      onKeyDown={noteText}
       onPointerDown={whenTargetIsSelf(onBackgroundClick)}
     >
       <FlowFrameContext value={frame}>{children}</FlowFrameContext>

@@ -2,8 +2,12 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
+import { connectionFlow, openHosts } from "#testing/connection-flow.ts";
 import { processEnd } from "#testing/process-end.ts";
 import { startProgram } from "#testing/program.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { childrenOf } from "#testing/sshd.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
 import {
   pauseTyping,
   runInTerminal,
@@ -31,6 +35,54 @@ test("closing a tab in the background ends its shell and leaves the active tab a
   await processEnd(Number(shells[0]));
   await page.locator(".xterm-screen").filter({ visible: true }).click();
   assert.equal(await runInTerminal(page, "echo $$"), shells[2]);
+});
+
+test("a terminal that is closed before it is connected leaves neither a session nor a question", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  const host = await saveHost("box");
+  const untilTabs = (count: number) =>
+    page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
+
+  await openHosts(page, host);
+  await connectionFlow(page)
+    .getByText(/can not be established/)
+    .first()
+    .waitFor();
+  const signal = await page.evaluateHandle(
+    () => [...singletonsForUi.controllerMap.values()][0]!.connection.signal,
+  );
+  await page.keyboard.press("Control+Shift+W");
+  await page.waitForFunction((signal) => signal.aborted, signal);
+  await untilTabs(0);
+
+  await trustServer(page, sshd);
+  for (const delay of [0, 0, 0, 20, 50, 100]) {
+    const closing = await page.evaluateHandle((delay) => {
+      const { store } = storeForUi;
+      const closed = Promise.withResolvers<void>();
+      let isClosing = false;
+      const stop = store.subscribe(() => {
+        const [tab] = store.getState().terminals.tabs;
+        if (!tab && isClosing) {
+          stop();
+          closed.resolve();
+        }
+        if (!tab || isClosing) return;
+        isClosing = true;
+        const close = () => store.dispatch({ type: "CLOSE_TAB", payload: tab.id } as never);
+        if (delay) setTimeout(close, delay);
+        else queueMicrotask(close);
+      });
+      return { closed: closed.promise };
+    }, delay);
+    await openHosts(page, host);
+    await closing.evaluate(({ closed }) => closed);
+  }
+  // Whatever the closed ones had begun would be logged in before this one.
+  await openHosts(page, host);
+  await untilConnected(page);
+  await untilEqual(() => childrenOf(sshd.pid).length, 1);
 });
 
 test("what a server says before it hangs up stays, and the server is called again only on request", async (t) => {

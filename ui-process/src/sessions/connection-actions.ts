@@ -30,6 +30,7 @@ export const enterHosts = createAction(
 export const openTerminalConnection = createLocalAction<{
   connection: Connection;
   title?: string;
+  isExpected?: boolean;
   /** The position of the new-tab screen from which it is opened. */
   targetTabPosition?: number;
 }>("OPEN_TERMINAL_CONNECTION");
@@ -39,6 +40,8 @@ export const addConnectionController = createLocalAction<{
   id: string;
   connection: Connection;
   connectionOrigin?: string;
+  /** Whether the user has just asked for it in this window; by default they have. */
+  isExpected?: boolean;
 }>("ADD_CONNECTION_CONTROLLER");
 
 /** Releases what the window holds for terminals that have left the state. */

@@ -37,7 +37,7 @@ import { type AttemptInit, ConnectionAttempt } from "../connection-flow/connecti
 import { processOf } from "../connection-flow/flow-steps.ts";
 import { prepareAttempt } from "../connection-flow/prepare-attempt.ts";
 import { lookOfQuestion, reportQuestion } from "../connection-flow/questions.tsx";
-import { interruptedKeys } from "../terminal/interrupted-typing.ts";
+import { interruptedKeys, onRepeatedEnter } from "../terminal/interrupted-typing.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
 import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
@@ -49,6 +49,7 @@ interface ControllerInit {
   connection: Connection;
   /** What has opened the terminal, unless that has been reported already. */
   connectionOrigin?: string;
+  isExpected?: boolean;
   store: AttemptInit["store"];
   runner: WorkflowRunner;
 }
@@ -67,7 +68,7 @@ export class ConnectionController {
   #reported: Partial<TerminalRecord> = {};
   readonly #listeners = new DisposableStore();
 
-  constructor({ mediator, connection, connectionOrigin, store, runner }: ControllerInit) {
+  constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
     this.mediator = mediator;
     this.connectionOrigin = connectionOrigin;
     this.#store = store;
@@ -75,6 +76,7 @@ export class ConnectionController {
     this.attempt = new ConnectionAttempt({
       connection,
       store,
+      isExpected,
       connector: this.#openShell,
       prepare: (state, given, options) =>
         prepareAttempt(state, given, {
@@ -87,12 +89,18 @@ export class ConnectionController {
       },
       onConnectionUpdate: this.#tellChange,
     });
+    if (connection.protocol !== "local") mediator.dropTypedAhead();
     this.#listeners
       .add(this.attempt.state.subscribe(this.#tellProgress))
       .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
       .add(mediator.onError.subscribe((error) => this.#takeError(error)))
       .add(mediator.onDisconnect.subscribe((reason) => this.#takeEnd(reason)))
-      .add(mediator.terminalApi.onKeyboardEvent.subscribe((event) => this.#takeKey(event)));
+      .add(mediator.terminalApi.onKeyboardEvent.subscribe((event) => this.#takeKey(event)))
+      .add(
+        onRepeatedEnter.subscribe((event) => {
+          if (event.target === mediator.terminalApi.textareaElement) this.#takeKey(event);
+        }),
+      );
   }
 
   /** The connection with all that the user has answered. */
@@ -125,8 +133,10 @@ export class ConnectionController {
     void this.attempt.reconnect({ isExpected: connectionOrigin !== BY_ITSELF });
   }
 
+  /** Ends the attempt that may still be going on. A session ends with its mediator. */
   dispose(): void {
     this.#listeners.dispose();
+    if (!this.attempt.state.get().flow.isConnected) this.attempt.abandon();
   }
 
   readonly #openShell = (connection: Connection): void => {
@@ -205,14 +215,14 @@ export class ConnectionController {
     if (document.activeElement === this.mediator.terminalApi.textareaElement) interruptedKeys.begin();
   }
 
-  /** Reconnects a terminal whose session has dropped. */
+  /** Takes the keys that reach no session. One of them reconnects a terminal whose session has dropped. */
   #takeKey(event: KeyboardEvent): void {
-    const { id, isShellReady } = this.mediator;
+    const { id, isShellReady, isTypingAhead } = this.mediator;
     const { dispatch, getState } = this.#store;
-    if (!this.wasEstablished || isShellReady || this.isCovered || event.type !== "keydown") return;
-    const hasFailed = getTerminal(getState(), id)?.connectionProcess === "error";
+    if (isShellReady || isTypingAhead || event.type !== "keydown") return;
     noteKeyWithoutSession(event);
-    if (!hasFailed || !isReconnectKey(event)) return;
+    const hasFailed = getTerminal(getState(), id)?.connectionProcess === "error";
+    if (!this.wasEstablished || this.isCovered || !hasFailed || !isReconnectKey(event)) return;
     event.preventDefault();
     dispatch(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
     dispatch(removeTerminalFromReconnectQueue({ id }));
@@ -240,7 +250,10 @@ export class ConnectionController {
     const title = updateTitleOfTab(record.title, former, connection);
     const changes = {
       host: hostForAllProcesses(connection.host),
-      colorScheme: colorSchemeSelector(state, connection.colorScheme),
+      // The user may have chosen another one for this terminal alone.
+      ...(connection.colorScheme !== former.colorScheme && {
+        colorScheme: colorSchemeSelector(state, connection.colorScheme),
+      }),
       title,
       connectionProtocol: connection.protocol,
     };

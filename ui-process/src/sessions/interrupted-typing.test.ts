@@ -7,11 +7,19 @@ import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
-import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { openSavedWorkspace, saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { makeTestUser, type Sshd, startSshd, type TestUser } from "#testing/sshd.ts";
 import { openShells, paneOf, untilEqual } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { pauseTyping, runInTerminal, untilConnected, untilDropped } from "#testing/terminal-tabs.ts";
+import {
+  pauseTyping,
+  runInTerminal,
+  terminalText,
+  untilConnected,
+  untilDropped,
+  untilTerminalHasFocus,
+} from "#testing/terminal-tabs.ts";
 
 /** Types a line again and again, as fast as a quick typist, until `isOver`, and then to its end. */
 async function typeUntil(page: Page, line: string, isOver: () => Promise<unknown>): Promise<number> {
@@ -38,7 +46,7 @@ async function startRemoteSession(...[t, config]: Parameters<typeof startSshd>) 
   await answer(page, /can not be established/);
   await answer(page, "Password", user.password);
   await untilConnected(page);
-  return { relay, page, user, sshd };
+  return { relay, program, page, user, sshd };
 }
 
 test(
@@ -115,6 +123,64 @@ test(
     await untilConnected(page);
     const refused = sshd.log.filter((line) => line.startsWith("Failed password"));
     assert.equal(refused.length, 1, "only the remembered password");
+  },
+);
+
+test(
+  "what is typed while a link opens a connection answers none of its questions, and reaches no new shell",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { program, page } = await startRemoteSession(t);
+    const stranger = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const link = (user: TestUser, { port }: Sshd) => [`ssh://${user.name}@127.0.0.1:${port}`];
+    const question = connectionFlow(page).getByText(/can not be established/);
+    const opened = program.startAgain(link(makeTestUser(t), stranger));
+    await typeUntil(page, "cd x && ls", () => question.isVisible());
+    await page.keyboard.type("cd x && ls\n", { delay: 60 });
+    assert.ok(await question.isVisible());
+    await opened;
+    await pauseTyping(page);
+    await page.keyboard.press("Enter");
+    await connectionFlow(page).getByLabel("Password:").waitFor();
+    assert.doesNotMatch(stranger.log.join("\n"), /Failed/);
+
+    const open = await startSshd(t, ["PermitEmptyPasswords yes"]);
+    await trustServer(page, open);
+    const guest = makeTestUser(t);
+    execFileSync("passwd", ["-d", guest.name]);
+    const logins = () => open.log.filter((line) => line.startsWith("Accepted none")).length;
+    const isOpen = async () =>
+      logins() === 1 && page.evaluate(() => document.activeElement?.matches(".xterm-helper-textarea"));
+    const openedToo = program.startAgain(link(guest, open));
+    await typeUntil(page, "touch rest", isOpen);
+    await page.keyboard.type("touch rest\n", { delay: 60 });
+    await openedToo;
+    await pauseTyping(page);
+    assert.equal(await runInTerminal(page, "whoami; ls"), guest.name);
+  },
+);
+
+test(
+  "a password that is typed into a pane which asks for it reaches no shell",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const page = await (await startProgram(t)).window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    await trustServer(page, sshd);
+    await openSavedWorkspace(page, "alone", {
+      server: await saveHostAt(page, "server", sshd.port, { username: user.name }),
+    });
+    const button = paneOf(page, "server").getByRole("button", { name: "Enter password" });
+    await button.waitFor();
+    await untilTerminalHasFocus(page);
+    await page.keyboard.type(`${user.password}\n`);
+    await button.click();
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await runInTerminal(page, "echo $((6*7))");
+    assert.ok(!(await terminalText(page)).includes(user.password));
   },
 );
 

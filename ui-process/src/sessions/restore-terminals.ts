@@ -4,6 +4,7 @@ import { closeTerminal } from "#shared/actions/terminal.ts";
 import { Connection } from "#shared/connecting/connection.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { Host } from "#shared/records/host.ts";
+import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { localTerminalPathSelector } from "#shared/state/local-terminal-path.ts";
 import { openTab } from "#shared/state/navigation.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -27,7 +28,7 @@ export function* restoreTerminals({ dispatch }: WindowSingletons): Workflow {
   for (const terminal of terminals) {
     if (isLost(terminal)) continue;
     const { id, connectionId, connectionProtocol: protocol } = terminal;
-    const host = new Host(terminal.host);
+    const host = hostByIdSelector(state, terminal.host.local_id) ?? new Host(terminal.host);
     const fields = { id: connectionId, protocol, host, shellPath };
     const connection = setUpConnection(new Connection(fields), state, dispatch);
     // The old page's log has this connection's name, and another key and history entry.
@@ -35,7 +36,7 @@ export function* restoreTerminals({ dispatch }: WindowSingletons): Workflow {
     if (terminal.disconnectTimestamp !== null) {
       yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));
     }
-    yield* put(addConnectionController({ id, connection }));
+    yield* put(addConnectionController({ id, connection, isExpected: false }));
   }
   const activeTabId = selectActiveTabId(state, windowId());
   if (activeTabId) yield* put(openTab(activeTabId));

@@ -149,6 +149,16 @@ export class TerminalMediator {
     return this.#connection;
   }
 
+  /** Whether the first shell will get what is typed now. */
+  get isTypingAhead(): boolean {
+    return this.#typedAhead !== undefined;
+  }
+
+  /** For a connection that may ask for something, such as a password: what is typed might be meant as the answer. */
+  dropTypedAhead(): void {
+    this.#typedAhead = undefined;
+  }
+
   /** Opens a shell. What the connection reports goes through this mediator to its delegate. */
   startConnection(connection: Connection, options: StartOptions): void {
     if (this.#abortPendingConnection) throw new Error("Connection has been started already");

@@ -55,7 +55,7 @@ function* handleOpenTerminalConnection(
   titlesOnTheirWay: Set<string>,
   { payload }: ActionOf<typeof openTerminalConnection>,
 ): Workflow {
-  const { connection, title: given, targetTabPosition } = payload;
+  const { connection, title: given, targetTabPosition, isExpected } = payload;
   // Load the emulator while the new tab's action makes its round trip through the main process.
   void mediatorPool.load();
   void loadController();
@@ -79,14 +79,14 @@ function* handleOpenTerminalConnection(
     }),
   );
   titlesOnTheirWay.delete(title);
-  yield* put(addConnectionController({ id, connection }));
+  yield* put(addConnectionController({ id, connection, isExpected }));
 }
 
 function* handleAddConnectionController(
   singletons: WindowSingletons,
   { payload }: ActionOf<typeof addConnectionController>,
 ): Workflow {
-  const { id, connection, connectionOrigin } = payload;
+  const { id, connection, ...options } = payload;
   const { controllerMap, mediatorPool, store, runner } = singletons;
   const recordBefore = yield* select(getTerminal, id);
   const { ConnectionController } = yield* call(loadController);
@@ -98,7 +98,7 @@ function* handleAddConnectionController(
   const { protocol } = connection;
   const osc52Enabled = protocol !== "stream" && protocol !== "session-log";
   const mediator = mediatorPool.getOrCreateInstance(id, { osc52Enabled });
-  const controller = new ConnectionController({ mediator, connection, connectionOrigin, store, runner });
+  const controller = new ConnectionController({ mediator, connection, store, runner, ...options });
   controllerMap.set(id, controller);
   if (!record) {
     const colorScheme = colorSchemeSelector(yield* select(), connection.colorScheme);
@@ -108,7 +108,8 @@ function* handleAddConnectionController(
   }
   // The view draws the terminal first, so that the shell starts in the right size.
   yield* delay(0);
-  if (!isReplayOfFile(connection)) controller.connect();
+  // The terminal may have been closed by then.
+  if (controllerMap.get(id) === controller && !isReplayOfFile(connection)) controller.connect();
 }
 
 /** Ends whatever still runs for terminals that have already been removed from the state. */

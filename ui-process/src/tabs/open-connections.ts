@@ -52,7 +52,7 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
   yield* takeEvery(openSshAddressFromDeepLink, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
     yield* call(recordsAreLoaded);
-    yield* open(quickConnectionTo(payload), { connectionOrigin: "SSH Link" });
+    yield* open(quickConnectionTo(payload), { connectionOrigin: "SSH Link", isExpected: false });
   });
   yield* takeEvery(openSharedHostFromDeepLink, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
@@ -61,7 +61,8 @@ export function* watchOpening({ dispatch }: Pick<WindowSingletons, "dispatch">):
     // Anybody can write a link: a stored host takes nothing from it, or its credentials would go to the link's address.
     const host = hosts.find(({ id }) => id !== null && String(id) === payload.id);
     const stored = host && { host, protocol: getHostDefaultConnectAction(host) ?? "ssh" };
-    yield* open(stored ?? quickConnectionTo(payload), { connectionOrigin: "Host Sharing Link" });
+    const origin = { connectionOrigin: "Host Sharing Link", isExpected: false };
+    yield* open(stored ?? quickConnectionTo(payload), origin);
   });
   yield* takeEvery(openConnectionsInExistedWindow, function* ({ payload }): Workflow {
     if (!isForThisWindow(payload)) return;
@@ -115,6 +116,8 @@ interface OpenOptions {
   connectionOrigin?: string;
   acquisitionChannel?: string;
   targetTabPosition?: number;
+  /** False for what another program opens, perhaps while the user types here. */
+  isExpected?: boolean;
 }
 
 /** Opens a connection in a tab of its own. */
@@ -123,11 +126,11 @@ export function* openConnection(
   fields: ConnectionInit,
   options: OpenOptions = {},
 ): Workflow {
-  const { title, targetTabPosition, connectionOrigin, acquisitionChannel } = options;
+  const { title, targetTabPosition, isExpected, connectionOrigin, acquisitionChannel } = options;
   const state: RootState = yield* select();
   const connection = setUpConnection(new Connection(fields), state, dispatch);
   connection.analyticsHelper?.connectionInitiated({ connectionOrigin, acquisitionChannel });
-  yield* put(openTerminalConnection({ connection, title, targetTabPosition }));
+  yield* put(openTerminalConnection({ connection, title, targetTabPosition, isExpected }));
 }
 
 /** Waits until the window has the user's hosts, keys and known hosts. */

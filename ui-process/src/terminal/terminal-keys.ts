@@ -28,3 +28,7 @@ export const isPlainCtrlV = ({ type, key, ctrlKey, shiftKey, altKey, metaKey }: 
 /** Whether a click is meant to follow a link, and not to select its text. */
 export const isLinkActivation = ({ ctrlKey, metaKey }: Pick<MouseEvent, "ctrlKey" | "metaKey">): boolean =>
   getEnvironment().platform === "mac" ? metaKey : ctrlKey;
+
+/** Whether the emulator scrolls by this key, and sends nothing. */
+export const isScrollingKey = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  (key === "PageUp" || key === "PageDown") && shiftKey && !altKey && !ctrlKey && !metaKey;

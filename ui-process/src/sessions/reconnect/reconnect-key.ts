@@ -1,5 +1,4 @@
-import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
-import { interruptedKeys } from "../../terminal/interrupted-typing.ts";
+import { noteLostKey } from "../../terminal/interrupted-typing.ts";
 
 /** The keys of one line follow each other faster than anybody reacts to a new prompt. */
 const LONGEST_GAP_MS = 500;
@@ -11,11 +10,10 @@ export function isReconnectKey({ type, key, altKey, ctrlKey, metaKey, shiftKey }
 }
 
 /**
- * Takes note of a key for a terminal without a session: what follows it without a pause is meant for the old session,
- * too. Of a key that reconnects, only a quick next one tells that it was a part of a line.
+ * Takes note of a key for a terminal without a session. Of a key that reconnects, only a quick next one tells that it
+ * was a part of a line.
  */
 export function noteKeyWithoutSession(event: KeyboardEvent): void {
-  const { key, timeStamp } = event;
-  if (event.getModifierState(key) || shortcutsBinder.getBoundShortcutFromEvent(event)) return;
-  interruptedKeys.begin(isReconnectKey(event) ? timeStamp - LONGEST_GAP_MS : timeStamp);
+  const { timeStamp } = event;
+  noteLostKey(event, isReconnectKey(event) ? timeStamp - LONGEST_GAP_MS : timeStamp);
 }
