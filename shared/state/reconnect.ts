@@ -1,10 +1,12 @@
 import { createReducer } from "@reduxjs/toolkit";
 import { createAction } from "../actions/create-action.ts";
+import { windowDestroyed } from "../actions/windows.ts";
 
 /** A terminal that waits for its turn to connect again. */
 interface QueuedTerminal {
   id: string;
-  [field: string]: unknown;
+  /** Only this window can connect it. */
+  windowId: number;
 }
 
 interface ReconnectState {
@@ -38,5 +40,11 @@ export const reconnect = createReducer(initialState, (builder) =>
     })
     .addCase(resetReconnectTimer, (state) => {
       state.timer = 0;
+    })
+    .addCase(windowDestroyed, (state, { payload: windowId }) => {
+      const others = state.terminalReconnectQueue.filter((terminal) => terminal.windowId !== windowId);
+      if (others.length === state.terminalReconnectQueue.length) return;
+      state.terminalReconnectQueue = others;
+      if (others.length === 0) state.timer = 0;
     }),
 );

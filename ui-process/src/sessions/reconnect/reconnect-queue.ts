@@ -12,10 +12,10 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { establishTerminalConnection, reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { autoreconnectSelector } from "#shared/state/terminal-settings.ts";
 import { removeTerminal } from "#shared/state/terminals.ts";
-import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { showReconnectHintFlow } from "#shared/undo.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { putAccepted } from "../../base/workflows/put-accepted.ts";
+import type { WindowSingletons } from "../window-singletons.ts";
 import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./reconnect-selectors.ts";
 
 /** The first wait; the later ones are those of the reconnect timer. */
@@ -24,7 +24,7 @@ const FIRST_WAIT_MS = 5000;
 export const BY_ITSELF = "Reconnect Hint";
 
 /** Reconnects dropped terminals, after a wait that grows with every failed attempt. */
-export function* watchReconnectQueue(): Workflow {
+export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "controllerMap">): Workflow {
   let countdown: Task | undefined;
 
   /** One countdown runs for all waiting terminals. */
@@ -51,9 +51,9 @@ export function* watchReconnectQueue(): Workflow {
   yield* takeEvery(terminalError, function* ({ payload: { id } }): Workflow {
     const state: RootState = yield* select();
     // A terminal that never connected is not retried: the user reads why and decides.
-    if (!autoreconnectSelector(state) || !getTerminal(state, id)?.connectionEstablished) return;
+    if (!autoreconnectSelector(state) || !controllerMap.get(id)?.wasEstablished) return;
     // Wait for the state, because the notice closes itself while the queue is empty.
-    if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id }));
+    if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id, windowId: windowId() }));
     if (!countdown?.isRunning()) countdown = yield* fork(countDown);
   });
 

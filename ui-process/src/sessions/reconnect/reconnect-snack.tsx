@@ -9,6 +9,9 @@ import { Snack, useRemainingTime } from "../../base/snacks/snack.tsx";
 import { useSelectorWithWindowId } from "../../base/window/use-selector-with-window-id.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { Button } from "../../kit/buttons/button.tsx";
+import { onRepeatedEnter } from "../../terminal/interrupted-typing.ts";
+import type { TerminalApi } from "../../terminal/terminal-api.ts";
+import { isScrollingKey } from "../../terminal/terminal-keys.ts";
 import { useWindowSingletons } from "../window-singletons.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect-key.ts";
 import {
@@ -56,7 +59,7 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
   const hint = useRef<HTMLDivElement>(null);
   // Once it is removed from the list, the notice only fades out.
   const isListed = useSelector(({ snacks }: RootState) => snacks.some(({ id }) => id === snack.id));
-  useBorrowedFocus(hint, isListed);
+  const scrollTerminal = useBorrowedFocus(hint, isListed);
 
   const reconnect = (connectionOrigin: string) => {
     dispatch(reconnectHint.processed({ id: snack.id, data: { connectionOrigin } }));
@@ -71,10 +74,17 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
     const isForTerminal = event.target === hint.current && event.key !== "Tab";
     if (isForTerminal) noteKeyWithoutSession(event.nativeEvent);
     if (isForTerminal && isReconnectKey(event.nativeEvent)) reconnect("Reconnect Hotkey");
+    else if (isForTerminal && isScrollingKey(event.nativeEvent))
+      scrollTerminal(event.key === "PageUp" ? -1 : 1);
     else if (event.key === "Escape") dismiss("Esc");
     else return;
     event.stopPropagation();
   };
+  useEffect(() =>
+    onRepeatedEnter.subscribe(({ target }) => {
+      if (target === hint.current) reconnect("Reconnect Hotkey");
+    }),
+  );
 
   return (
     <Snack
@@ -117,10 +127,12 @@ function VisibleHint({ snack, count, cancel, onRemove }: VisibleHintProps) {
 
 /**
  * Takes the focus from a terminal that has dropped, and from nothing else that the user may be typing into. Whoever had
- * it before gets it back, unless the user has moved it elsewhere meanwhile.
+ * it before gets it back, unless the user has moved it elsewhere meanwhile. Returns a function that scrolls that
+ * terminal by pages.
  */
-function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean): void {
+function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: boolean) {
   const { mediatorPool, store } = useWindowSingletons();
+  const dropped = useRef<TerminalApi>(undefined);
   useLayoutEffect(() => {
     const element = borrower.current;
     if (!isAllowed || !element) return;
@@ -129,13 +141,14 @@ function useBorrowedFocus(borrower: RefObject<HTMLElement | null>, isAllowed: bo
       if (!element.contains(relatedTarget as Node | null)) owner = relatedTarget as HTMLElement | null;
     };
     element.addEventListener("focusin", rememberOwner);
-    const isInDropped = selectReconnectableTerminals(store.getState(), windowId()).some(({ id }) =>
-      mediatorPool.find(id)?.terminalApi.textareaElement?.matches(":focus"),
-    );
-    if (isInDropped) element.focus({ preventScroll: true });
+    dropped.current = selectReconnectableTerminals(store.getState(), windowId())
+      .map(({ id }) => mediatorPool.find(id)?.terminalApi)
+      .find((terminalApi) => terminalApi?.textareaElement?.matches(":focus"));
+    if (dropped.current) element.focus({ preventScroll: true });
     return () => {
       element.removeEventListener("focusin", rememberOwner);
       if (element.contains(document.activeElement)) owner?.focus({ preventScroll: true });
     };
   }, [borrower, isAllowed, mediatorPool, store]);
+  return (pages: number) => dropped.current?.terminal.scrollPages(pages);
 }

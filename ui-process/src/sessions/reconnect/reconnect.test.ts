@@ -2,10 +2,12 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { answer, connectionFlow, startOverAtPassword } from "#testing/connection-flow.ts";
+import { answer, connectionFlow, openHosts, startOverAtPassword } from "#testing/connection-flow.ts";
 import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
+import { saveHostAt } from "#testing/saved-host.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
@@ -14,7 +16,27 @@ import {
   terminalText,
   untilConnected,
   untilDropped,
+  untilTerminalSays,
 } from "#testing/terminal-tabs.ts";
+
+/** How many rows the terminal is scrolled up, after Shift+PageUp was pressed so often without a pause. */
+async function scrollUp(page: Page, times: number): Promise<number> {
+  for (let pressed = 0; pressed < times; pressed++) await page.keyboard.press("Shift+PageUp");
+  return page.evaluate(() => {
+    const { active } = [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.buffer;
+    return active.baseY - active.viewportY;
+  });
+}
+
+/** Waits until so many terminals wait for a reconnect, and the next countdown takes so long. */
+const untilQueueIs = (page: Page, timer: number, waiting: number) =>
+  page.waitForFunction(
+    ([timer, waiting]) => {
+      const { reconnect } = storeForUi.store.getState();
+      return reconnect.timer === timer && reconnect.terminalReconnectQueue.length === waiting;
+    },
+    [timer, waiting] as const,
+  );
 
 const histories = (page: Page) =>
   page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));
@@ -32,13 +54,24 @@ test(
     const userDataPath = temporaryFolder(t);
     const { user, sshd, program, page } = await startLinkedSession(t, { userDataPath });
     await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
-    await runInTerminal(page, "echo $((40+2))");
+    await runInTerminal(page, "seq 300; echo $((400+2))");
 
     await dropSessions(sshd);
     await untilDropped(page);
-    assert.match(await terminalText(page), /\n42\n/);
-    await pauseTyping(page);
-    await page.keyboard.press("Space");
+    assert.match(await terminalText(page), /\n402\n/);
+    const height = await page.evaluate(
+      () => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.size.rows,
+    );
+    assert.equal(await scrollUp(page, 3), 3 * (height - 1));
+    const isDropped = () =>
+      page.evaluate(() =>
+        Object.values(storeForUi.store.getState().terminals.all).some((each) => each.disconnectTimestamp),
+      );
+    for (let presses = 0; await isDropped(); presses++) {
+      assert.ok(presses < 10, "Enter is heard although there is no pause");
+      await page.keyboard.press("Enter");
+      await page.waitForTimeout(300);
+    }
     await pauseTyping(page);
     await untilConnected(page);
     assert.equal(await runInTerminal(page, "whoami"), user.name);
@@ -47,6 +80,7 @@ test(
     await dropSessions(sshd);
     await untilDropped(page);
     await page.getByText("1 session is disconnected").waitFor();
+    assert.ok((await scrollUp(page, 2)) >= height, "the notice has the focus, but leaves the text readable");
     await untilConnected(page);
     assert.equal(await runInTerminal(page, "whoami"), user.name);
     assert.deepEqual(await histories(page), [true]);
@@ -90,19 +124,10 @@ test(
   async (t) => {
     const { sshd, page } = await startLinkedSession(t);
     await runInTerminal(page, "echo $((40+2))");
-    const until = (timer: number, waiting: number) =>
-      page.waitForFunction(
-        ([timer, waiting]) => {
-          const { reconnect } = storeForUi.store.getState();
-          return reconnect.timer === timer && reconnect.terminalReconnectQueue.length === waiting;
-        },
-        [timer, waiting] as const,
-      );
-
     await dropSessions(sshd);
     process.kill(sshd.pid);
-    await until(0, 1);
-    await until(30_000, 1);
+    await untilQueueIs(page, 0, 1);
+    await untilQueueIs(page, 30_000, 1);
     await page.waitForFunction(() =>
       Object.values(storeForUi.store.getState().terminals.all).every(
         ({ connectionProcess }) => connectionProcess === "error",
@@ -111,7 +136,52 @@ test(
     assert.match(await terminalText(page), /\n42\n/);
     assert.equal(await connectionFlow(page).count(), 0, "nothing covers the text of the last session");
     await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
-    await until(0, 0);
+    await untilQueueIs(page, 0, 0);
     await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+  },
+);
+
+test(
+  "after a drop, a refused password is not sent again, though nobody answers the question for another",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { user, sshd, page } = await startLinkedSession(t);
+    execFileSync("chpasswd", { input: `${user.name}:another` });
+    await dropSessions(sshd);
+    await untilQueueIs(page, 0, 1);
+    await connectionFlow(page).getByLabel("Password:").waitFor();
+    // As after the time that a server allows for a login.
+    await dropSessions(sshd);
+    await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
+    await untilQueueIs(page, 0, 0);
+    assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
+  },
+);
+
+test("a session that is lost as soon as it has opened comes back", async (t) => {
+  const device = await startSshDevice(t, {
+    onShell: ({ client }) => void (device.logins === 1 && client.end()),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "Router>\nRouter>");
+});
+
+test(
+  "a terminal leaves the queue with its window, and later drops wait no longer for it",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { sshd, program, page } = await startLinkedSession(t);
+    await dropSessions(sshd);
+    process.kill(sshd.pid);
+    await untilQueueIs(page, 30_000, 1);
+    await program.startAgain(["--new-window"]);
+    const other = await program.window(4);
+    await other.waitForFunction(() => storeForUi.store.getState().authorized);
+    await untilQueueIs(other, 30_000, 1);
+    await page.close();
+    await untilQueueIs(other, 0, 0);
   },
 );
