@@ -206,6 +206,7 @@ test("forty tabs scroll, close under a resting pointer, and the more button find
       (tab) => tab.getBoundingClientRect().left >= tab.parentElement!.getBoundingClientRect().left,
     );
   assert.equal(await isInView(), false);
+  await tabOf(page, "web").getByRole("button", { name: "reconnect-tab" }).waitFor();
   await more.click();
   await page.getByRole("dialog", { name: "Command Palette" }).waitFor();
   // The host of this name comes first in the list, but is not what the user jumps to.

@@ -19,7 +19,11 @@ import { TabListContext } from "./tab-list-context.ts";
 
 const useStyles = defineStyles()({
   broadcast: { display: "flex", flexShrink: 0, color: themeColors.foregroundColor },
-  reconnect: { [inNarrowTab]: { display: "none" }, "& svg": { width: 18, height: 18 } },
+  reconnect: {
+    "& svg": { width: 18, height: 18 },
+    // There the tab's name needs the room.
+    [inNarrowTab]: { minWidth: 14, marginLeft: -2, "& svg": { width: 14, height: 14 } },
+  },
 });
 
 interface TerminalTabItemProps extends Omit<TabItemProps, "icon" | "tooltipPlacement"> {
