@@ -44,6 +44,21 @@ test("starting over is reported, but a reconnect only by whoever asks for it", a
   assert.deepEqual(events, ["failed", "initiated"]);
 });
 
+test("a failure that nobody has waited for comes as a surprise, so that no typed Enter starts over", async (t) => {
+  useTestEnvironment(t);
+  const state = rootReducer(undefined, { type: "" });
+  const attempt = new ConnectionAttempt({
+    connection: new Connection({ protocol: "local" }),
+    connector: () => Promise.reject(new Error("Nobody is there")),
+    store: { getState: () => state, dispatch: (action: unknown) => action } as never,
+    isExpected: false,
+  });
+  await attempt.connect();
+  assert.notEqual(attempt.state.get().surprisedAt, undefined);
+  await attempt.startOver();
+  assert.equal(attempt.state.get().surprisedAt, undefined);
+});
+
 test("a reconnect reads the saved host anew, and tells of it", async (t) => {
   useTestEnvironment(t);
   const initial = rootReducer(undefined, { type: "" });

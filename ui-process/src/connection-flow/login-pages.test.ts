@@ -6,7 +6,14 @@ import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import ssh2 from "ssh2";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
-import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
+import {
+  answer,
+  connectionFlow,
+  openHosts,
+  saveRecord,
+  storedRecord,
+  untilKeysCount,
+} from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { saveHostAt } from "#testing/saved-host.ts";
@@ -43,6 +50,7 @@ test("the pages of a login say what is wrong, and take the keys that one expects
       const attempts = () => sshd.log.filter((line) => line.startsWith("Connection from")).length;
       await open(sshd.port);
       await flow.getByText(sentence).waitFor();
+      await untilKeysCount(page);
       await page.keyboard.press("Enter");
       await sshd.logs(() => attempts() === 2);
       await flow.getByText(sentence).waitFor();

@@ -139,6 +139,14 @@ test(
     await page.keyboard.type("cd x && ls\n", { delay: 60 });
     assert.ok(await question.isVisible());
     await opened;
+    // Otherwise somebody who goes on typing just as the question comes up would answer it.
+    const areSurprises = await page.evaluate(() =>
+      Array.from(
+        singletonsForUi.controllerMap.values(),
+        ({ attempt }) => attempt.state.get().surprisedAt !== undefined,
+      ),
+    );
+    assert.deepEqual(areSurprises, [false, true]);
     await pauseTyping(page);
     await page.keyboard.press("Enter");
     await connectionFlow(page).getByLabel("Password:").waitFor();
