@@ -67,6 +67,8 @@ export interface ConnectionDelegate {
   requestDiscoverableSKKeys(keys: DiscoverableKey[], answer: (key: DiscoverableKey) => void): void;
   /** Tells what has become of the answers that the user has given since the last such report. */
   onAnswersJudged(verdict: AnswerVerdict): void;
+  /** The server has refused a password or an answer. Many servers lock the account after a few of these. */
+  onSecretRefused(): void;
   connectingWithKeyloom(): void;
   chooseKeyloomRegularPasskeys(passkeys: PasskeyEntry[], failure: ConnectionFailure): void;
   chooseKeyloomSecurityPasskeys(

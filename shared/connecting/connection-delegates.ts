@@ -26,6 +26,7 @@ export const delegateOperations = Object.keys({
   requestAuthMethod: true,
   requestDiscoverableSKKeys: true,
   onAnswersJudged: true,
+  onSecretRefused: true,
   connectingWithKeyloom: true,
   chooseKeyloomRegularPasskeys: true,
   chooseKeyloomSecurityPasskeys: true,

@@ -122,6 +122,7 @@ export const delegateMessages: Record<
   requestPIN: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
   requestSecurityKey: { values: ["reason"], answers: ["successCallbackId"] },
   onAnswersJudged: { values: ["verdict"] },
+  onSecretRefused: { values: [] },
   onHostOSDetected: { values: ["os"] },
   requestChooseKey: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
   requestAuthMethod: { values: ["methods"], answers: ["successCallbackId"], options: ["refusal"] },

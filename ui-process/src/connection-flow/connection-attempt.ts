@@ -344,6 +344,7 @@ export class ConnectionAttempt {
       // Those who need these override them.
       onDisconnect() {},
       onClosed() {},
+      onSecretRefused() {},
       onHostOSDetected() {},
       onSessionLogFinishedWriting() {},
     };

@@ -49,11 +49,9 @@ test("a terminal that is closed before it is connected leaves neither a session 
     .getByText(/can not be established/)
     .first()
     .waitFor();
-  const signal = await page.evaluateHandle(
-    () => [...singletonsForUi.controllerMap.values()][0]!.connection.signal,
-  );
+  const attempt = await page.evaluateHandle(() => [...singletonsForUi.controllerMap.values()][0]!.attempt);
   await page.keyboard.press("Control+Shift+W");
-  await page.waitForFunction((signal) => signal.aborted, signal);
+  await page.waitForFunction(({ state }) => state.get().flow.question === null, attempt);
   await untilTabs(0);
 
   await trustServer(page, sshd);

@@ -8,6 +8,7 @@ import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
 import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
+import { Subject } from "#shared/event-stream.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
@@ -54,12 +55,17 @@ interface ControllerInit {
   runner: WorkflowRunner;
 }
 
+/** Nobody has read anything of a session that has ended so soon. */
+const SHORTEST_SESSION_MS = 500;
+
 /** The connection of one terminal, from its first attempt to its end. Tabs and panes only show it. */
 export class ConnectionController {
   readonly mediator: TerminalMediator;
   readonly attempt: ConnectionAttempt;
   readonly connectionOrigin: string | undefined;
-  wasEstablished = false;
+  /** When the latest session has opened, on the clock of `performance`. */
+  #openedAt: number | undefined;
+  #isReconnectedByItself = false;
   /** The attempt has needed the user since the last reconnect. */
   #hasAsked = false;
   readonly #store: ControllerInit["store"];
@@ -67,6 +73,8 @@ export class ConnectionController {
   /** What the state says of the connection. */
   #reported: Partial<TerminalRecord> = {};
   readonly #listeners = new DisposableStore();
+  /** Emits whether the server has refused the login, as soon as an attempt has got so far or has ended. */
+  readonly #onJudged = new Subject<boolean>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
     this.mediator = mediator;
@@ -85,6 +93,7 @@ export class ConnectionController {
         }),
       onQuestion: (question, asking) => {
         this.#hasAsked ||= lookOfQuestion(question.name)?.text !== undefined;
+        this.#onJudged.emit(false);
         reportQuestion(question, asking);
       },
       onConnectionUpdate: this.#tellChange,
@@ -101,6 +110,10 @@ export class ConnectionController {
           if (event.target === mediator.terminalApi.textareaElement) this.#takeKey(event);
         }),
       );
+  }
+
+  get wasEstablished(): boolean {
+    return this.#openedAt !== undefined;
   }
 
   /** The connection with all that the user has answered. */
@@ -130,13 +143,25 @@ export class ConnectionController {
     if (this.mediator.currentConnection || !(isConnected || isConnectionError)) return;
     this.#hasAsked = false;
     this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
-    void this.attempt.reconnect({ isExpected: connectionOrigin !== BY_ITSELF });
+    this.#isReconnectedByItself = connectionOrigin === BY_ITSELF;
+    void this.attempt.reconnect({ isExpected: !this.#isReconnectedByItself });
+  }
+
+  /** Whether the server refuses the next login; false also if that is never found out. */
+  untilJudged(): Promise<boolean> {
+    return new Promise((resolve) => {
+      const stop = this.#onJudged.subscribe((isRefused) => {
+        stop();
+        resolve(isRefused);
+      });
+    });
   }
 
   /** Ends the attempt that may still be going on. A session ends with its mediator. */
   dispose(): void {
     this.#listeners.dispose();
     if (!this.attempt.state.get().flow.isConnected) this.attempt.abandon();
+    this.#onJudged.emit(false);
   }
 
   readonly #openShell = (connection: Connection): void => {
@@ -148,6 +173,7 @@ export class ConnectionController {
       if (mediator.currentConnection?.signal === connection.signal) mediator.disconnect().catch(() => {});
     });
     const delegate = extendDelegate(connection.delegate, {
+      onSecretRefused: () => this.#onJudged.emit(true),
       onSessionLogFinishedWriting: (failure) =>
         void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
       onHostOSDetected(os) {
@@ -166,7 +192,8 @@ export class ConnectionController {
   #takeShell(): void {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
-    this.wasEstablished = true;
+    this.#openedAt = performance.now();
+    this.#onJudged.emit(false);
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));
     this.attempt.succeed();
@@ -183,13 +210,16 @@ export class ConnectionController {
       this.#interruptTyping();
       dispatch(terminalDisconnect(id));
       // A server that turns its users away must not be called again and again.
-      const hasEnded = error.type === SESSION_ENDED;
-      if (!hasEnded) dispatch(terminalError({ id }));
-      if (hasEnded || !autoreconnectSelector(getState()))
+      const isTurnedAway =
+        error.type === SESSION_ENDED ||
+        (this.#isReconnectedByItself && performance.now() - this.#openedAt! < SHORTEST_SESSION_MS);
+      if (!isTurnedAway) dispatch(terminalError({ id }));
+      if (isTurnedAway || !autoreconnectSelector(getState()))
         void this.mediator.printNotice(`${error.message}. Press Enter to reconnect.`);
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
+    this.#onJudged.emit(error.isLoginRefused);
     // A refused login must not be retried automatically along with the sessions that dropped.
     const canRetry = error.possibleToReconnect();
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
@@ -202,6 +232,7 @@ export class ConnectionController {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
     const { connection, flow } = this.attempt.state.get();
+    this.#onJudged.emit(false);
     if (flow.isConnectionError) return;
     if (flow.isConnected) this.#interruptTyping();
     if (reason && !flow.isConnected) {

@@ -86,6 +86,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
   verdictCallback(credential: Credential, isAccepted: boolean): void {
     this.#judgeAnswers(isAccepted);
     if (isAccepted) return;
+    if (credential !== "the key") this.#connection.delegate.onSecretRefused();
     const isSaved = credential === "the answer" && this.#hasAnsweredByItself;
     this.#refused.add(isSaved ? "the saved password" : credential);
   }

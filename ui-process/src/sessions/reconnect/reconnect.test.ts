@@ -9,6 +9,7 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { saveHostAt } from "#testing/saved-host.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
+import { chooseInTabMenu, tabsOf } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
   pauseTyping,
@@ -142,13 +143,16 @@ test(
 );
 
 test(
-  "after a drop, a refused password is not sent again, though nobody answers the question for another",
+  "after a drop, a refused password is sent once for all tabs, though nobody answers the question for another",
   needsRoot("to make a user"),
   async (t) => {
     const { user, sshd, page } = await startLinkedSession(t);
+    await chooseInTabMenu(tabsOf(page).first(), "Duplicate");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await untilConnected(page);
     execFileSync("chpasswd", { input: `${user.name}:another` });
     await dropSessions(sshd);
-    await untilQueueIs(page, 0, 1);
+    await untilQueueIs(page, 0, 2);
     await connectionFlow(page).getByLabel("Password:").waitFor();
     // As after the time that a server allows for a login.
     await dropSessions(sshd);
@@ -158,15 +162,22 @@ test(
   },
 );
 
-test("a session that is lost as soon as it has opened comes back", async (t) => {
+test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
   const device = await startSshDevice(t, {
-    onShell: ({ client }) => void (device.logins === 1 && client.end()),
+    onShell: ({ client }) => void (device.logins < 3 && client.end()),
   });
   const page = await (await startProgram(t)).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
   await answer(page, /can not be established/);
-  await untilTerminalSays(page, "Router>\nRouter>");
+  await untilTerminalSays(
+    page,
+    "Router>\nRouter>\nThe server has closed the connection. Press Enter to reconnect.",
+  );
+  assert.equal(device.logins, 2);
+  await pauseTyping(page);
+  await page.keyboard.press("Enter");
+  await untilTerminalSays(page, /reconnect\.\nRouter>$/);
 });
 
 test(
