@@ -7,7 +7,7 @@ import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { closeTabByButton, tabOf, tabsOf, untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { pauseTyping, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
 /** Records the actions that a window receives from now on. */
 async function recordActions(page: Page): Promise<() => Promise<string>> {
@@ -94,7 +94,7 @@ test(
     const field = await page.evaluateHandle(() => document.body.appendChild(document.createElement("input")));
     for (const key of ["Enter", "Escape"]) await field.press(key);
     await field.evaluate((element) => element.remove());
-    await page.waitForTimeout(300);
+    await pauseTyping(page);
     assert.ok(await warning.isVisible(), "What is typed beside it answers nothing");
     await page.keyboard.press("Escape");
     await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
