@@ -56,7 +56,7 @@ interface ControllerInit {
 }
 
 /** Nobody has read anything of a session that has ended so soon. */
-const SHORTEST_SESSION_MS = 500;
+const SHORTEST_SESSION_MS = 1000;
 
 /** The connection of one terminal, from its first attempt to its end. Tabs and panes only show it. */
 export class ConnectionController {

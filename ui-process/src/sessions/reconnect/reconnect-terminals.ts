@@ -37,10 +37,11 @@ function* reconnectLogin(
     return;
   }
   for (const id of others) {
+    const mediator = controllerMap.get(id)?.mediator;
+    // The user may have reconnected it meanwhile.
+    if (!mediator || mediator.currentConnection) continue;
     yield* put(removeTerminalFromReconnectQueue({ id }));
-    void controllerMap
-      .get(id)
-      ?.mediator.printNotice("The server has refused the login. Press Enter to reconnect.");
+    void mediator.printNotice("The server has refused the login. Press Enter to reconnect.");
   }
 }
 
