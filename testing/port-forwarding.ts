@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:http";
-import { type AddressInfo, connect } from "node:net";
+import type { AddressInfo } from "node:net";
 import type { TestContext } from "node:test";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
@@ -50,13 +50,6 @@ export const runningMark = (page: Page, label: string) =>
 export async function startRule(page: Page, label: string): Promise<void> {
   await card(page, label).dblclick();
   await runningMark(page, label).waitFor();
-}
-
-export async function isPortOpen(port: number): Promise<boolean> {
-  const socket = connect(port, "127.0.0.1");
-  const isOpen = await once(socket, "connect").then(Boolean, () => false);
-  socket.destroy();
-  return isOpen;
 }
 
 const digestOf = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");

@@ -1,11 +1,13 @@
+import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { userInfo } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
-import { freePort } from "./free-port.ts";
+import { freePort, isPortOpen } from "./free-port.ts";
 import { obeyingModes, startServerProgram } from "./server-program.ts";
 import { ownUserName, testHost } from "./ssh-connection.ts";
 import { makeSshKey } from "./sshd.ts";
@@ -45,6 +47,11 @@ export async function startProftpd(test: TestContext): Promise<Init<HostFields>>
   ];
   writeFileSync(join(folder, "config"), `${lines.join("\n")}\n`);
   const command = [...obeyingModes, "/usr/sbin/proftpd", "--nodaemon", "--config", join(folder, "config")];
-  await startServerProgram(test, command, (line) => line.includes("standalone mode"));
+  const server = await startServerProgram(test, command, (line) => line.includes("standalone mode"));
+  // It says so shortly before it listens.
+  while (!(await isPortOpen(port))) {
+    assert.equal(server.process.exitCode, null, server.log.join("\n"));
+    await delay(20);
+  }
   return testHost(port, { identity: { password: PASSWORD } });
 }

@@ -2,8 +2,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, connect as dial, type Socket } from "node:net";
 import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import type { OutOfProcessServiceClient } from "#shared/service-protocol/service-client.ts";
-import { freePort } from "#testing/free-port.ts";
-import { isPortOpen } from "#testing/port-forwarding.ts";
+import { freePort, isPortOpen } from "#testing/free-port.ts";
 import { type BenchHost, bench, destination, memoryOf } from "../support/bench-host.ts";
 import { compare, judge } from "../support/judge.ts";
 

@@ -4,11 +4,10 @@ import { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { answer, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { panel } from "#testing/forms.ts";
-import { freePort } from "#testing/free-port.ts";
+import { freePort, isPortOpen } from "#testing/free-port.ts";
 import { cardMenuEntries, chooseInCardMenu, showHosts } from "#testing/hosts-screen.ts";
 import { card, chooseInHeader, drawnLabels } from "#testing/lists.ts";
 import {
-  isPortOpen,
   openForwardingScreen,
   runningMark,
   saveRule,

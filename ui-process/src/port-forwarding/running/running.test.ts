@@ -12,9 +12,9 @@ import { selectVaults } from "#shared/state/vaults.ts";
 import { teamActions } from "#shared/vaults/test-team.ts";
 import { answer, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { dispatchAll, storedHosts } from "#testing/forms.ts";
+import { isPortOpen } from "#testing/free-port.ts";
 import { card } from "#testing/lists.ts";
 import {
-  isPortOpen,
   openForwardingScreen,
   runningMark,
   saveRule,
