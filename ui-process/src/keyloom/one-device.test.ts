@@ -202,7 +202,8 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
       const { data } = await device.ask<{ data: unknown }>("GENERATE_KEYLOOM_PASSKEYS", wizard);
       await device.ask("UPLOAD_KEYLOOM_PASSKEYS", { data: { deviceBoundPasskeys: data }, ...wizard });
       process.kill(backgroundPid(program), "SIGKILL");
-      await press(keyloomScreen(page, "Passkeys generation"), "Continue");
+      const next = keyloomScreen(page, "Passkeys generation").getByRole("button", { name: "Continue" });
+      await next.and(page.locator(":focus")).press("Enter");
       await press(keyloomScreen(page, "This device has been added to your Keyloom"), "Done");
       await authorize("ada");
     },

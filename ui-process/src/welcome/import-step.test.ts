@@ -67,7 +67,7 @@ test("a newcomer imports in the welcome flow, and a second device has the hosts"
     await keepPicture(page, "welcome-import-passphrase");
     await button(page, "Decrypt").click();
     await hostsList.waitFor();
-    await button(page, "Import to Personal").click();
+    await button(page, "Import to Personal").and(page.locator(":focus")).press("Enter");
     await shows(page, "This service offers no mobile app.");
     await button(page, "go back").click();
   });

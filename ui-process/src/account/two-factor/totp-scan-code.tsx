@@ -104,7 +104,9 @@ export function TotpScanCode({ context: { totpKey: key }, send }: ScreenProps) {
         InputProps={{ endAdornment: copyButton }}
         onFocus={({ target }) => target.select()}
       />
-      <SubmitButton disabled={!key}>Continue</SubmitButton>
+      <SubmitButton autoFocus disabled={!key}>
+        Continue
+      </SubmitButton>
     </Step>
   );
 }

@@ -31,9 +31,13 @@ interface KeyFieldProps {
 export function KeyField({ kind, root, effectiveKey, inputRef, onChange, ...props }: KeyFieldProps) {
   const { KeysForm } = keychainForms;
   const [newKey, setNewKey] = useState({ isOpen: false, label: "" });
+  const reopenList = () => {
+    inputRef.current?.focus();
+    inputRef.current?.click();
+  };
   const close = (reopensList?: unknown) => {
     setNewKey((opened) => ({ ...opened, isOpen: false }));
-    if (reopensList) setTimeout(() => inputRef.current?.focus(), REOPEN_DELAY_MS);
+    if (reopensList) setTimeout(reopenList, REOPEN_DELAY_MS);
   };
   const location = `Autocomplete on New ${root.nameInAnalytic} Screen`;
   return (

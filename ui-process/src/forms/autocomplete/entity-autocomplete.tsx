@@ -82,9 +82,11 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const input = useRef<HTMLInputElement>(null);
   const inputRef = useForkRef(input, props.keyFieldRef);
   const [isFocused, setFocused] = useState(false);
+  const [isListWanted, setListWanted] = useState(false);
   const [typed, setTyped] = useState<string>();
   const [wanted, setHighlighted] = useState(0);
   const isAnswered = useRef(false);
+  const isCreating = useRef(false);
 
   const label = getOptionLabel(value);
   const text = typed ?? label;
@@ -93,7 +95,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     () => getRows(entityOptions, text, canCreate),
     [entityOptions, text, canCreate],
   );
-  const isListShown = isFocused && !props.disabled && rows.length > 0;
+  const isListShown = isFocused && isListWanted && !props.disabled && rows.length > 0;
   const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
 
   const leave = () => {
@@ -102,6 +104,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   };
   const create = (name?: string) => {
     leave();
+    isCreating.current = true;
     props.createNewEntity?.(name);
     events.creationStarted();
   };
@@ -117,6 +120,9 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     isAnswered.current = false;
     input.current?.select();
     setFocused(true);
+    // From the form of the new record, the focus comes back by itself: Enter must not choose another one then.
+    setListWanted(!isCreating.current);
+    isCreating.current = false;
     setHighlighted(0);
     events.focused();
   };
@@ -139,6 +145,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     otherKeys: {
       Enter: enterWithoutList,
       Escape: () => input.current?.blur(),
+      ArrowDown: () => setListWanted(true),
       ...(isListShown && { Home: () => setHighlighted(0), End: () => setHighlighted(rows.length - 1) }),
     },
   });
@@ -211,10 +218,12 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
             "aria-label": props.autocompletePlaceholder,
             onFocus,
             onBlur,
+            onClick: () => setListWanted(true),
           },
         }}
         onChange={({ target }) => {
           setTyped(target.value);
+          setListWanted(true);
           setHighlighted(0);
         }}
       />

@@ -45,6 +45,8 @@ export function SuggestionBanner({
   return (
     <Collapse
       in={open}
+      // While it collapses, the focus must not come back to its button.
+      inert={!open}
       appear
       unmountOnExit
       timeout={performance.now() - mountedAt < UNANIMATED_MS ? 0 : "auto"}

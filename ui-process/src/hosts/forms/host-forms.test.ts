@@ -224,6 +224,9 @@ test("a shared port moves into the suggested group, except for the unlinked host
   await cloudCard.waitFor();
   await page.keyboard.press("Escape");
   await groupForm.waitFor({ state: "detached" });
+  // Enter picks no other group there, since the list stays closed.
+  const parentGroup = field(page, "Parent Group").and(page.locator(":focus"));
+  assert.equal(await parentGroup.getAttribute("aria-expanded"), "false");
 
   await button(page, "Create a group").click();
   await groupForm.getByPlaceholder("Label").fill("fleet");

@@ -140,8 +140,11 @@ test("the cards of the protocols", async (t) => {
     await editRecord(page, "left");
     await sshSection(page).getByText("2 hosts reuse credentials.").waitFor();
     await button("Create an identity").click();
-    await slidForm(page, "New Identity").getByPlaceholder("Label").fill("merged");
+    // The caret is not in the user name, which is filled in.
+    const label = slidForm(page, "New Identity").getByPlaceholder("Label");
+    await label.and(page.locator(":focus")).pressSequentially("merged");
     await saveSlidForm(page, "New Identity");
+    await panel(page).getByLabel("Identity field", { exact: true }).and(page.locator(":focus")).waitFor();
     const identities = async () =>
       Promise.all(["left", "right"].map(async (label) => (await stored(label)).ssh_config?.identity?.label));
     await untilEqual(identities, ["merged", "merged"]);

@@ -29,6 +29,7 @@ export function DropFile({ wizard, isError }: { wizard: ImportWizard; isError: b
   const source = file ? "the file" : importSource.displayName;
   return (
     <DropArea
+      autoFocus
       className={cx(classes.area, isError && classes.error, isShaking && classes.shaking)}
       onClick={() => void wizard.chooseFile()}
       onDropFile={(dropped) => void wizard.dropFile(dropped)}

@@ -148,6 +148,7 @@ function SelectImportEntities({ wizard }: FaceProps) {
         <ImportItems wizard={wizard} />
       </div>
       <ImportToButton
+        autoFocus
         isSaving={wizard.state === "saving" || wizard.state === "done"}
         onClick={() => wizard.send({ type: "CONFIRM_SELECTION" })}
       />

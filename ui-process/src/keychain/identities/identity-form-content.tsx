@@ -85,11 +85,13 @@ export function IdentityFormContent({
   };
 
   const username = form.field("username", { required: true });
-  useFocusAfterSlide(username.inputRef, identity.local_id === null);
+  const label = form.field("label");
+  // The user name may have come from a host: what is typed next would become a part of its login.
+  useFocusAfterSlide((identity.username ? label : username).inputRef, identity.local_id === null);
   return (
     <FormCard>
       <FormIconRow icon="identity">
-        <FormInputField {...form.field("label")} placeholder="Label" />
+        <FormInputField {...label} placeholder="Label" />
       </FormIconRow>
       <FormInputField {...username} placeholder="Username*" InputProps={{ startAdornment: <UserIcon /> }} />
       {!offered.includes("password") && (

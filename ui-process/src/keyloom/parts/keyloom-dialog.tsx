@@ -70,13 +70,12 @@ export function CancelButton(props: ButtonProps) {
   );
 }
 
-export function WaitingButton({ children }: { children: string }) {
-  return (
-    <Button color="accent" disabled leftIcon={<CircularProgress size={14} aria-hidden />}>
-      {children}
-    </Button>
-  );
-}
+/** How a button looks while there is something to wait for. */
+export const waitingButtonProps = {
+  color: "accent",
+  disabled: true,
+  leftIcon: <CircularProgress size={14} aria-hidden />,
+} as const;
 
 interface DialogFieldProps extends Omit<InputFieldProps, "error" | "onChange"> {
   placeholder: string;

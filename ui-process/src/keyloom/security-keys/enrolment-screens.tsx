@@ -4,7 +4,7 @@ import { EntityListItem } from "../../forms/index.ts";
 import { u2fDevicePresenter } from "../../keychain/fido/device-presenter.ts";
 import { EntityRow } from "../../keychain/parts/entity-row.tsx";
 import { Button, defineStyles } from "../../kit/index.ts";
-import { CancelButton, DialogField, KeyloomDialog, WaitingButton } from "../parts/keyloom-dialog.tsx";
+import { CancelButton, DialogField, KeyloomDialog, waitingButtonProps } from "../parts/keyloom-dialog.tsx";
 import { FailureEmblem, PadlockEmblem, SecurityKeyEmblem } from "../parts/keyloom-icons.tsx";
 import { PulsingSecurityKey } from "./pulsing-security-key.tsx";
 import type { Enrolment } from "./use-fido2-enrolment.ts";
@@ -91,7 +91,7 @@ function SelectFIDO2DeviceScreen({ enrolment: { state, send }, onCancel }: Scree
       <KeyloomDialog
         title="Connect your security key"
         start={cancel}
-        end={<WaitingButton>Waiting for a device</WaitingButton>}
+        end={<Button {...waitingButtonProps}>Waiting for a device</Button>}
       >
         <PulsingSecurityKey />
       </KeyloomDialog>

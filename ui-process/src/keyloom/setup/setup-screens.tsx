@@ -6,7 +6,7 @@ import { Button, CircularProgress } from "../../kit/index.ts";
 import { WarnAboutKeyloomDeviceCount } from "../devices/device-count-warning.tsx";
 import { KeyloomDeviceList } from "../devices/device-list.tsx";
 import { openKeyloomProfile, useKeyloomSite } from "../keyloom-links.ts";
-import { KeyloomDialog, WaitingButton } from "../parts/keyloom-dialog.tsx";
+import { KeyloomDialog, waitingButtonProps } from "../parts/keyloom-dialog.tsx";
 import { FailureEmblem, FingerprintEmblem, KeyloomLogo } from "../parts/keyloom-icons.tsx";
 import { AddFIDO2KeyButton } from "../security-keys/add-fido2-key-button.tsx";
 import { useKeyloomAnalytics } from "../use-keyloom-analytics.ts";
@@ -21,6 +21,7 @@ interface SettingUpKeyloomProps {
 export function SettingUpKeyloom({ onLater, onContinue, onAddFIDO2Device }: SettingUpKeyloomProps) {
   const { devices, setupState } = useSelector(combinedKeyloomDataSelector);
   const { state, ableToCompleteNow, ableToCompleteLater } = setupState;
+  const isWaiting = state === "waiting-other-devices";
   return (
     <KeyloomDialog
       icon={<KeyloomLogo />}
@@ -29,13 +30,15 @@ export function SettingUpKeyloom({ onLater, onContinue, onAddFIDO2Device }: Sett
       end={
         <>
           {ableToCompleteLater && <Button onClick={onLater}>Finish later</Button>}
-          {state === "waiting-other-devices" ? (
-            <WaitingButton>Waiting</WaitingButton>
-          ) : (
-            <Button color="accent" disabled={!ableToCompleteNow} onClick={onContinue}>
-              Continue
-            </Button>
-          )}
+          <Button
+            color="accent"
+            autoFocus
+            disabled={!ableToCompleteNow}
+            {...(isWaiting && waitingButtonProps)}
+            onClick={onContinue}
+          >
+            {isWaiting ? "Waiting" : "Continue"}
+          </Button>
         </>
       }
     >

@@ -1,6 +1,7 @@
 import ButtonBase, { type ButtonBaseProps } from "@mui/material/ButtonBase";
 import LibraryCircularProgress from "@mui/material/CircularProgress";
-import type { ReactNode, Ref } from "react";
+import { useForkRef } from "@mui/material/utils";
+import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { focusRing, noDrag } from "../shared-rules.ts";
 
@@ -192,6 +193,7 @@ export function Button({
   customTransparency,
   iconOnly,
   children,
+  ref,
   ...buttonProps
 }: ButtonProps) {
   const { classes, cx } = useStyles();
@@ -199,13 +201,16 @@ export function Button({
   const { classes: ghostColors } = useGhostColors();
   const { classes: sizes } = useSizes();
   const { classes: iconSizes } = useIconSizes();
+  const isDisabled = disabled || progress;
+  const element = useLateFocus(Boolean(buttonProps.autoFocus) && !isDisabled);
 
   return (
     <ButtonBase
       disableRipple={progress}
       {...buttonProps}
+      ref={useForkRef(ref, element)}
       type={type}
-      disabled={disabled || progress}
+      disabled={isDisabled}
       aria-busy={progress || undefined}
       className={cx(
         fullWidth && classes.fullWidth,
@@ -233,6 +238,15 @@ export function Button({
       )}
     </ButtonBase>
   );
+}
+
+/** A button that was still disabled when it should have got the focus takes it later, if no other control has it. */
+function useLateFocus(isDue: boolean) {
+  const element = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isDue && document.activeElement?.contains(element.current)) element.current?.focus();
+  }, [isDue]);
+  return element;
 }
 
 const useContentStyles = defineStyles()({

@@ -22,7 +22,7 @@ async function readSecret(page: Page): Promise<string> {
   await enter(page, "Encryption password", password);
   await page.getByRole("img", { name: "QR code" }).waitFor();
   const secret = await field(page, "Secret code").inputValue();
-  await next.click();
+  await next.and(page.locator(":focus")).press("Enter");
   return secret;
 }
 
@@ -31,6 +31,8 @@ test("the account page turns on two-factor sign-in, and changes password and e-m
   const device = await startDevice(t, service);
   const settings = await openSettings(device.program);
   await shows(settings, "to enable secure sync");
+  await settings.getByRole("tab", { name: "Log in" }).click();
+  await field(settings, "Email").and(settings.locator(":focus")).waitFor();
   await device.ask("EMAIL_SIGN_UP", { email, password });
   await shows(settings, /Last synchronization on/);
   const twoFactor = settings.getByLabel("Enable 2FA");

@@ -88,7 +88,11 @@ export function EmailForm({ isReLogin }: { isReLogin: boolean }) {
   return (
     <Step onSubmit={() => isEnabled && run()}>
       {form.showTabs && <Tabs isSignUp={isSignUp} />}
-      <EmailField value={email} onChange={(data) => send({ type: "CHANGE_EMAIL", data })} />
+      <EmailField
+        key={form.authorizationType}
+        value={email}
+        onChange={(data) => send({ type: "CHANGE_EMAIL", data })}
+      />
       {isSignUp && isUserAlreadyExists(error) && (
         <FormWarning>
           There is an account with this email already.{" "}
