@@ -10,7 +10,10 @@ import { useCombobox } from "./use-combobox.ts";
 interface CreatableSelectProps {
   "aria-label"?: string;
   options: readonly string[];
-  /** With `isMulti`, each value is a chip; otherwise the only one is the field's text. */
+  /**
+   * With `isMulti`, each value is a chip, and a text that is left in the field becomes one if it can; otherwise the only
+   * one is the field's text.
+   */
   value: readonly string[];
   isMulti?: boolean;
   /** Gets the option, or the new text. */
@@ -35,7 +38,7 @@ interface CreatableSelectProps {
   endAdornment?: ReactNode;
 }
 
-const findOptions = createFilterOptions<string>({ trim: true });
+const findOptions = createFilterOptions<string>({ trim: true, ignoreAccents: false });
 const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 const useStyles = defineStyles()({
@@ -120,6 +123,13 @@ export function CreatableSelect({
     setOpen(false);
     type(undefined);
   };
+  const leave = () => {
+    // The whole window has lost the focus, and the user will go on here.
+    if (document.activeElement === input.current) return;
+    const known = offered.find((option) => isSame(option, text));
+    if (isMulti && (known || canCreate)) props.onAdd(known ?? text, !known);
+    close();
+  };
   const removeMarked = () => {
     const marked = value.at(-Math.max(1, markedFromEnd));
     if (marked !== undefined) props.onRemove?.(marked);
@@ -186,7 +196,7 @@ export function CreatableSelect({
               props.onFocus?.();
               open();
             },
-            onBlur: close,
+            onBlur: leave,
             onClick: open,
           },
         }}

@@ -4,6 +4,8 @@ import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
+import { panel } from "#testing/forms.ts";
+import { editRecord } from "#testing/host-forms.ts";
 import { card, drawnLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
@@ -74,4 +76,23 @@ test("tags filter hosts, and are renamed and removed wherever the user may chang
   assert.deepEqual(await drawnLabels(second), ["last"]);
   await requestInPage(page, "DELETE_TAG", "brief");
   await card(second, "one").waitFor();
+});
+
+test("a typed tag is kept when its field is left, unless it may be the beginning of another", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "tagged", tags: ["Zurich", "prod"] }) });
+  await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "new", address: "192.0.2.1" }) });
+  await editRecord(page, "new");
+  for (const [text, key] of [
+    ["lab", "Tab"],
+    ["pro", "Tab"],
+    ["typo", "Escape"],
+    ["PROD", "Tab"],
+    ["Zürich", "Enter"],
+  ] as const) {
+    await panel(page).getByLabel("Tags").fill(text);
+    await page.keyboard.press(key);
+  }
+  await untilTagged(page, { tagged: "Zurich prod", new: "Zürich lab prod" });
 });
