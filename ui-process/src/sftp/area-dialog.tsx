@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
+import { useReturnedFocus } from "../kit/hooks/use-returned-focus.ts";
 import { defineStyles, withStyleWrapper } from "../kit/index.ts";
 
 const useStyles = defineStyles()({
@@ -21,13 +22,7 @@ const Frame = withStyleWrapper(({ children }: { children: ReactNode }) => childr
  * interrupt a user who works in a terminal. The owner makes the covered content inert.
  */
 export function AreaDialog({ width = 460, children }: { width?: number; children: ReactNode }) {
-  const [opener] = useState(document.activeElement as HTMLElement | null);
-  useEffect(
-    () => () => {
-      if (document.activeElement === document.body) opener?.focus({ preventScroll: true });
-    },
-    [opener],
-  );
+  useReturnedFocus();
   return (
     <div className={useStyles().classes.cover} style={{ "--dialog-width": `${width}px` }}>
       <Frame>{children}</Frame>

@@ -153,6 +153,10 @@ test("a user browses and changes files in a panel", async (t) => {
     };
     const host = new Host({ label: "behind", address: "127.0.0.1", ssh_config } as never);
     await saveRecord<HostFields>(page, "SAVE_HOST", { host });
+    await right.root.locator("header button").first().click();
+    const chooser = right.root.getByRole("region", { name: "Select Host" });
+    await chooser.getByRole("listbox").press("Escape");
+    await chooser.waitFor({ state: "detached" });
     await right.choose("behind", { byKeyboard: true });
     await connectionFlow(page)
       .getByText(/can not be established/)

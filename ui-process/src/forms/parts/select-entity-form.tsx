@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useState } from "react";
 import { useSelector } from "react-redux";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
@@ -24,6 +24,7 @@ interface SelectEntityFormProps {
   vault?: Placed;
   filters: Filters;
   onFiltersChanged: (change: Partial<Filters>) => void;
+  onSearchKeyDown?: (event: KeyboardEvent) => void;
   additionalFilters?: ReactNode;
   add: {
     isEmpty: boolean;
@@ -73,6 +74,7 @@ export function SelectEntityForm(props: SelectEntityFormProps) {
           <CompactSearch
             search={filters.search}
             onChange={onFiltersChanged}
+            onKeyDown={props.onSearchKeyDown}
             setIsSearchFocused={setIsSearchFocused}
             isDynamicSize
             isOnlySearch={!add.onAdd}

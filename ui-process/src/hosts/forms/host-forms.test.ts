@@ -169,8 +169,13 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
     await slidForm(page, "Edit Chain").getByRole("button", { name: "Add a Host" }).click();
     const hosts = slidForm(page, "Select Host").getByRole("listbox");
     await untilEqual(() => hosts.getByRole("option").count(), offered);
-    await walkTo(hosts, label);
-    await page.keyboard.press(label === "second" ? "Enter" : "Space");
+    await slidForm(page, "Select Host").getByPlaceholder("Search").focus();
+    if (label === "second") await page.keyboard.type(label);
+    else {
+      await page.keyboard.press("ArrowDown");
+      await walkTo(hosts, label);
+    }
+    await page.keyboard.press("Enter");
     await slidForm(page, "Select Host").waitFor({ state: "detached" });
   }
   await saveSlidForm(page, "Edit Chain");

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { Host } from "#shared/records/host.ts";
@@ -6,7 +6,7 @@ import type { Placed } from "#shared/vaults/vault-record.ts";
 import { FormSlider, FormStage, SelectEntityForm, useEntitySelector } from "../../forms/index.ts";
 import { HostsIcon, useMaybeInsideEntity } from "../../kit/index.ts";
 import { getDefaultHostFilter, Tags } from "../../lists/index.ts";
-import { SelectHostList } from "../grid/select-host-list.tsx";
+import { SelectHostList, type SelectHostListHandle } from "../grid/select-host-list.tsx";
 import { HostSubForm } from "./host-sub-form.tsx";
 
 interface SelectHostFormProps {
@@ -34,6 +34,7 @@ export function SelectHostForm({ exclude, allVaults, onClick, onClose }: SelectH
   const [filters, setFilters] = useState(getDefaultHostFilter);
   const onFiltersChanged = (change: Partial<typeof filters>) =>
     setFilters((before) => ({ ...before, ...change }));
+  const list = useRef<SelectHostListHandle>(null);
   const [isAdding, setAdding] = useState(false);
   const stopAdding = () => setAdding(false);
   const addHost = () => {
@@ -52,6 +53,7 @@ export function SelectHostForm({ exclude, allVaults, onClick, onClose }: SelectH
         vault={allVaults ? undefined : owner}
         filters={filters}
         onFiltersChanged={onFiltersChanged}
+        onSearchKeyDown={(event) => list.current?.takeSearchKey(event)}
         additionalFilters={<Tags selectedTags={filters.tags} onChange={onFiltersChanged} />}
         add={{
           isEmpty: hosts.every((host) => exclude?.(host)),
@@ -64,6 +66,7 @@ export function SelectHostForm({ exclude, allVaults, onClick, onClose }: SelectH
         onClose={onClose}
       >
         <SelectHostList
+          ref={list}
           hosts={hosts}
           groups={groups}
           filters={filters}

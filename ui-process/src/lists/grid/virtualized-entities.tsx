@@ -227,7 +227,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
         selection.reset();
         selection.arrow(Direction.Down, event);
         revealCursor();
-        report();
+        report(event instanceof KeyboardEvent ? event : undefined);
       },
     }),
     [selection, scroller, redraw, lists],

@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import { IconButton } from "../../kit/buttons/icon-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Input } from "../../kit/forms/small-fields.tsx";
@@ -7,6 +7,7 @@ import { SearchIcon } from "../../kit/icons/interface-icons.tsx";
 interface CompactSearchProps {
   search: string;
   onChange: (change: { search: string }) => void;
+  onKeyDown?: (event: KeyboardEvent) => void;
   setIsSearchFocused?: (isFocused: boolean) => void;
   withoutMargins?: boolean;
   /** While it is used, it takes all the room that its row has left. */
@@ -47,6 +48,7 @@ const useStyles = defineStyles<void, "input">()((_theme, _parameters, classes) =
 export function CompactSearch({
   search,
   onChange,
+  onKeyDown,
   setIsSearchFocused,
   withoutMargins,
   isDynamicSize,
@@ -82,6 +84,7 @@ export function CompactSearch({
         inputRef={input}
         inputProps={{ spellCheck: false }}
         onChange={({ target }) => onChange({ search: target.value })}
+        onKeyDown={onKeyDown}
         onFocus={() => setIsSearchFocused?.(true)}
         onBlur={() => setIsSearchFocused?.(false)}
       />

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, ReactNode } from "react";
+import type { ComponentPropsWithRef, KeyboardEvent, ReactNode } from "react";
 import type { ListTab } from "#shared/state/layout.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { useSize } from "../../kit/hooks/use-size.ts";
@@ -33,6 +33,7 @@ interface FiltersComponentProps {
   tab: ListTab;
   filters: Filters;
   onChange: (change: Partial<Filters>) => void;
+  onSearchKeyDown?: (event: KeyboardEvent) => void;
   isOnlySearch?: boolean;
   disableSort?: boolean;
   disableLayoutSwitch?: boolean;
@@ -47,6 +48,7 @@ export function FiltersComponent({
   tab,
   filters,
   onChange,
+  onSearchKeyDown,
   isOnlySearch,
   disableSort,
   disableLayoutSwitch,
@@ -60,6 +62,7 @@ export function FiltersComponent({
       <CompactSearch
         search={filters.search}
         onChange={onChange}
+        onKeyDown={onSearchKeyDown}
         withoutMargins={disableSort}
         isOnlySearch={isOnlySearch}
       />

@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Host } from "#shared/records/host.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
-import { SelectHostList } from "../../hosts/grid/select-host-list.tsx";
+import { SelectHostList, type SelectHostListHandle } from "../../hosts/grid/select-host-list.tsx";
+import { useReturnedFocus } from "../../kit/hooks/use-returned-focus.ts";
 import { LaptopIcon } from "../../kit/icons/interface-icons.tsx";
 import { BackButton, Button, defineStyles, HostsIcon, Typography } from "../../kit/index.ts";
 import {
@@ -51,9 +52,18 @@ export function SelectHostDialog({ onClose, onConnectToLocalhost, ...listProps }
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
+  useReturnedFocus();
   const [isVaultFilterOpen, setVaultFilterOpen] = useState(false);
   return (
-    <section aria-label="Select Host" className={classes.chooser}>
+    <section
+      aria-label="Select Host"
+      className={classes.chooser}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        onClose();
+      }}
+    >
       <header className={classes.header}>
         <BackButton hasLabel={false} disableHover={false} color="regular" onClick={onClose} />
         <Typography bold color="primary" whiteSpace="nowrap">
@@ -86,6 +96,7 @@ export function SelectHostDialog({ onClose, onConnectToLocalhost, ...listProps }
 function ConnectedSelectHost({ onScreen, onConnect }: Pick<SelectHostDialogProps, "onScreen" | "onConnect">) {
   const { classes } = useStyles();
   const { filters, onFiltersChanged } = useListFilters("hosts", getDefaultHostFilter);
+  const list = useRef<SelectHostListHandle>(null);
   return (
     <>
       <FiltersBar className={classes.filters}>
@@ -93,12 +104,14 @@ function ConnectedSelectHost({ onScreen, onConnect }: Pick<SelectHostDialogProps
           tab="hosts"
           filters={filters}
           onChange={onFiltersChanged}
+          onSearchKeyDown={(event) => list.current?.takeSearchKey(event)}
           isOnlySearch
           disableLayoutSwitch
           additionalFilters={<Tags selectedTags={filters.tags} onChange={onFiltersChanged} />}
         />
       </FiltersBar>
       <SelectHostList
+        ref={list}
         hosts={useSelector(hostsSelector)}
         groups={useSelector(groupsSelector)}
         filters={filters}
