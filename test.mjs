@@ -27,6 +27,7 @@ const testPrograms = {
   tmux: "tmux",
   proftpd: "proftpd-core proftpd-mod-crypto",
   dropbear: "dropbear-bin",
+  mysecureshell: "mysecureshell",
 };
 
 /** Debian packages that bring no command of their own. */

@@ -1,32 +1,39 @@
-import { execFileSync } from "node:child_process";
-import { userInfo } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
-import { writeTree } from "./file-trees.ts";
+import { startDropbear } from "./dropbear.ts";
 import { freePort } from "./free-port.ts";
+import { needsMounts } from "./needs-mounts.ts";
 import { startProftpd } from "./proftpd.ts";
 import { obeyingModes, startServerProgram } from "./server-program.ts";
-import { ownUserName, testHost } from "./ssh-connection.ts";
+import { testHost } from "./ssh-connection.ts";
 import { makeSshKey, startSshd } from "./sshd.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 type StartServer = (test: TestContext) => Promise<Init<HostFields>>;
 
-/**
- * The SFTP servers that a Debian machine can install. They read the same requests differently. Each obeys the modes of
- * files, also when root runs the test, and is given as the host to log in to.
- */
-export const sftpServers: Record<string, StartServer> = {
-  "OpenSSH's internal server": openSsh("internal-sftp"),
-  "OpenSSH's sftp-server": openSsh("/usr/lib/openssh/sftp-server"),
-  "OpenSSH without posix-rename": openSsh("internal-sftp -P posix-rename"),
-  "OpenSSH with gesftpserver": openSsh("/usr/libexec/gesftpserver"),
-  "dropbear with OpenSSH's sftp-server": startDropbear,
-  proftpd: startProftpd,
-  asyncssh: python("asyncssh-server.py"),
-  paramiko: python("paramiko-server.py"),
+interface SftpServer {
+  /** Gives the host to log in to. The server obeys the modes of files, also when root runs the test. */
+  start: StartServer;
+  /** Why it cannot run on this machine. */
+  skip?: string | false;
+  /** It stores no link with a relative path. */
+  makesLinksAbsolute?: boolean;
+}
+
+/** The SFTP servers that a Debian machine can install, by name. They read the same requests differently. */
+export const sftpServers: Record<string, SftpServer> = {
+  "OpenSSH's internal server": { start: openSsh("internal-sftp") },
+  "OpenSSH's sftp-server": { start: openSsh("/usr/lib/openssh/sftp-server") },
+  "OpenSSH without posix-rename": { start: openSsh("internal-sftp -P posix-rename") },
+  "OpenSSH with gesftpserver": { start: openSsh("/usr/libexec/gesftpserver") },
+  "OpenSSH with mysecureshell": { start: startMySecureShell, ...needsMounts, makesLinksAbsolute: true },
+  "dropbear with OpenSSH's sftp-server": { start: startDropbear },
+  proftpd: { start: startProftpd },
+  asyncssh: { start: python("asyncssh-server.py") },
+  paramiko: { start: python("paramiko-server.py") },
 };
 
 /** OpenSSH's server of logins, with this program for files. */
@@ -39,6 +46,15 @@ function openSsh(program: string): StartServer {
   };
 }
 
+/** It reads its settings from one place only, and by default locks users into their home. */
+function startMySecureShell(test: TestContext): Promise<Init<HostFields>> {
+  const settings = join(temporaryFolder(test), "settings");
+  const lines = ["StayAtHome false", "VirtualChroot false", "ResolveIP false", "ShowLinksAsLinks true"];
+  writeFileSync(settings, ["<Default>", ...lines, "</Default>", ""].join("\n"));
+  const run = "exec mysecureshell -c /usr/lib/openssh/sftp-server";
+  return openSsh(`unshare --mount sh -c "mount --bind ${settings} /etc/ssh/sftp_config && ${run}"`)(test);
+}
+
 function python(script: string): StartServer {
   return async (test) => {
     const port = await freePort();
@@ -47,42 +63,4 @@ function python(script: string): StartServer {
     await startServerProgram(test, [...obeyingModes, ...command], (line) => line === "ready");
     return testHost(port, { identity: { password: "any" } });
   };
-}
-
-async function startDropbear(test: TestContext): Promise<Init<HostFields>> {
-  const folder = temporaryFolder(test);
-  const port = await freePort();
-  const hostKey = join(folder, "host-key");
-  execFileSync("dropbearkey", ["-t", "ed25519", "-f", hostKey], { stdio: "ignore" });
-  const key = makeSshKey(test, "ed25519");
-  const { uid, gid } = userInfo();
-  // It looks for keys only in the user's home, so it reads a list of users in which that is our folder.
-  writeTree(folder, {
-    ".ssh/authorized_keys": key.publicKey,
-    users: `${ownUserName}:x:${uid}:${gid}::${folder}:/bin/sh\n`,
-    groups: `${ownUserName}:x:${gid}:\n`,
-  });
-  const command = [
-    "dropbear",
-    "-F",
-    "-E",
-    "-p",
-    `127.0.0.1:${port}`,
-    "-r",
-    hostKey,
-    "-P",
-    join(folder, "pid"),
-  ];
-  await startServerProgram(
-    test,
-    [...obeyingModes, ...command],
-    (line) => line.includes("Not backgrounding"),
-    {
-      PATH: `${process.env.PATH}:/usr/sbin`,
-      LD_PRELOAD: "libnss_wrapper.so",
-      NSS_WRAPPER_PASSWD: join(folder, "users"),
-      NSS_WRAPPER_GROUP: join(folder, "groups"),
-    },
-  );
-  return testHost(port, { identity: { ssh_key: { private_key: key.privateKey } } });
 }

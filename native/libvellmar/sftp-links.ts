@@ -35,6 +35,8 @@ export class SftpLinks {
   #areSwapped: Promise<boolean> | undefined;
   /** Whether the server follows links always; undefined until one has shown it. */
   #areFollowed: boolean | undefined;
+  /** Whether a new link's text is not told, or not even kept, as it was given. */
+  #areTextsChanged = false;
 
   constructor(sftp: SFTPWrapper, listDir: (path: string) => Promise<SftpEntry[]>) {
     this.#sftp = sftp;
@@ -46,7 +48,8 @@ export class SftpLinks {
     return this.#areFollowed === true;
   }
 
-  async make(linkPath: string, targetPath: string): Promise<void> {
+  /** `finalPath` is where the link will stand, if it is made elsewhere. */
+  async make(linkPath: string, targetPath: string, finalPath = linkPath): Promise<void> {
     this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
     const areSwapped = await this.#areSwapped.catch((error) => {
       // Another folder may allow links, and hidden names.
@@ -55,6 +58,10 @@ export class SftpLinks {
       return false;
     });
     await this.#request(linkPath, targetPath, areSwapped);
+    if (!this.#areTextsChanged || posix.isAbsolute(targetPath)) return;
+    if (await this.#leadsTo(linkPath, targetPath)) return;
+    await this.#remove(linkPath);
+    await this.#request(linkPath, posix.resolve(posix.dirname(finalPath), targetPath), areSwapped);
   }
 
   /**
@@ -158,8 +165,18 @@ export class SftpLinks {
   /** Looks at a new link that leads to something. */
   async #tryFollowing(link: string, areSwapped: boolean): Promise<void> {
     await this.#request(link, ".", areSwapped);
-    const attrs = await this.#describeByServer(link).finally(() => this.#remove(link));
+    const looking = Promise.all([this.#describeByServer(link), this.read(link)]);
+    const [attrs, text] = await looking.finally(() => this.#remove(link));
     this.#areFollowed = !isLink(attrs);
+    this.#areTextsChanged = text !== ".";
+  }
+
+  /** Some servers take the relative target of a new link from the folder in which they started, not from the link's. */
+  async #leadsTo(linkPath: string, targetPath: string): Promise<boolean> {
+    const folder = posix.dirname(linkPath);
+    const place = posix.resolve(folder, await this.read(linkPath));
+    const folders = [folder, await this.resolve(folder)];
+    return folders.some((path) => posix.resolve(path, targetPath) === place);
   }
 
   /** The text of a link in whose place the server would rename what it leads to. */

@@ -101,8 +101,9 @@ export class Sftp {
     return attributesOf(await sftpAnswer<SftpAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
-  symlink(linkPath: string, targetPath: string): Promise<void> {
-    return this.#links.make(linkPath, targetPath);
+  /** `finalPath` is where the link will stand, if it is made elsewhere. */
+  symlink(linkPath: string, targetPath: string, finalPath?: string): Promise<void> {
+    return this.#links.make(linkPath, targetPath, finalPath);
   }
 
   /** `listedSize` helps where a server does not give a link's own text. */

@@ -11,9 +11,9 @@ import {
 import type { Init } from "#shared/records/base-entity.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { escapeWord } from "#shared/terminal/escape-word.ts";
+import { startDropbear } from "#testing/dropbear.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { startServiceHost } from "#testing/service-host.ts";
-import { sftpServers } from "#testing/sftp-servers.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell, testReportSecret } from "#testing/test-shell.ts";
@@ -280,7 +280,7 @@ async function startPlainHost(t: TestContext): Promise<Init<HostFields>> {
 }
 
 test("a running session gets the integration only where bash reads, whatever the host can tell", async (t) => {
-  for (const start of [startPlainHost, sftpServers["dropbear with OpenSSH's sftp-server"]!]) {
+  for (const start of [startPlainHost, startDropbear]) {
     const host = await start(t);
     const { client } = await (await startServiceHost(t)).connect();
     const shell = await openShell(client, testConnection(t, host).connection);

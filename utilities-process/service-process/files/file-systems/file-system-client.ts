@@ -22,7 +22,8 @@ export interface FileSystemClient {
   readdirTransfer(path: string, signal?: AbortSignal): Promise<TransferEntry[]>;
   /** Undefined when nothing has that path. Describes a link itself, unless `followsLinks` is set. */
   getAttrs(path: string, options?: { followsLinks: boolean }): Promise<FileAttributes | undefined>;
-  symlink(linkPath: string, targetPath: string): Promise<void>;
+  /** `finalPath` is where the link will stand, if it is made elsewhere: some servers make only absolute links. */
+  symlink(linkPath: string, targetPath: string, finalPath?: string): Promise<void>;
   /** `listedSize` helps where a server does not give a link's own text. */
   readlink(path: string, listedSize?: number): Promise<string>;
   /** Where a link leads that was listed as a folder. Undefined for a real folder. */

@@ -46,8 +46,8 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     });
   }
 
-  symlink(linkPath: string, targetPath: string) {
-    return this.#sftp.symlink(linkPath, targetPath);
+  symlink(linkPath: string, targetPath: string, finalPath?: string) {
+    return this.#sftp.symlink(linkPath, targetPath, finalPath);
   }
 
   readlink(path: string, listedSize?: number) {

@@ -151,16 +151,17 @@ export class DestinationWriter {
     const { client } = this.#destination;
     const path = this.#pathOf(link);
     const target = link.source.targetPath!;
+    const finalPath = this.#destination.fullPath(link.destination);
     const name = foldPath(link.destination);
     const namesake = this.#links.get(name) ?? link;
     this.#links.set(name, namesake);
-    await client.symlink(path, target).catch(async (error) => {
+    await client.symlink(path, target, finalPath).catch(async (error) => {
       const oldTarget = await client.readlink(path).catch(() => undefined);
       if (oldTarget === target) return;
       if (oldTarget === undefined) throw error;
       const made = this.#places.pathBeside(path);
       try {
-        await client.symlink(made, target);
+        await client.symlink(made, target, finalPath);
         // Some servers tell only to which place a link leads. Then it shows here that the old one is the same.
         if ((await client.readlink(made)) === oldTarget) return await this.#places.clear(made);
         if (!link.mayExist || namesake !== link) throw error;

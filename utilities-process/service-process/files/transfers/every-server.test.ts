@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { chmodSync, lstatSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { test } from "node:test";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
 import type { Init } from "#shared/records/base-entity.ts";
@@ -13,8 +13,8 @@ test("a tree is copied, merged, replaced, edited and deleted alike on every serv
   concurrency: true,
 }, async (t) => {
   const client = await startFiles(t);
-  const checks = Object.entries(sftpServers).map(([name, start]) =>
-    t.test(name, async (t) => checkServer(client, await start(t))),
+  const checks = Object.entries(sftpServers).map(([name, { start, skip, makesLinksAbsolute }]) =>
+    t.test(name, { skip }, async (t) => checkServer(client, await start(t), makesLinksAbsolute)),
   );
   await Promise.all(checks);
 });
@@ -22,12 +22,17 @@ test("a tree is copied, merged, replaced, edited and deleted alike on every serv
 async function checkServer(
   { open, prepare, files }: Awaited<ReturnType<typeof startFiles>>,
   login: Init<HostFields>,
+  makesLinksAbsolute = false,
 ) {
   // Links lead there. Nothing that is done to them may change it.
   const precious = { "precious/file": "only here", "precious/folder/file": "only here" };
   const host = await open(login, precious);
-  const assertHostHolds = (tree: FileTree) =>
-    assert.deepEqual(readTree(host.currentPath), { ...tree, ...precious });
+  /** Where links can only be absolute, they are to lead to the same places. */
+  const assertHolds = (folder: string, tree: FileTree) => {
+    const shown = (tree: FileTree) => (makesLinksAbsolute ? withAbsoluteLinks(tree, host.currentPath) : tree);
+    assert.deepEqual(shown(readTree(folder)), shown(tree));
+  };
+  const assertHostHolds = (tree: FileTree) => assertHolds(host.currentPath, { ...tree, ...precious });
   const upload = async (behavior: TransferBehavior, tree: FileTree) => {
     const local = await open("local", tree);
     const answers = Object.fromEntries(Object.keys(tree).map((path) => [path.split("/")[0]!, behavior]));
@@ -112,8 +117,16 @@ async function checkServer(
   await host.changeDirectory("../..");
   const { "site/locked/file": _skipped, ...arrived } = renamed;
   const index = listed.isLink ? "-> ../index" : "edited";
-  assert.deepEqual(readTree(back.currentPath), { ...arrived, "site/releases/index": index });
+  assertHolds(back.currentPath, { ...arrived, "site/releases/index": index });
 
   for (const name of ["renamed link", "once a folder", "folder", "file", "site"]) await panel.delete(name);
   assertHostHolds(media);
+}
+
+function withAbsoluteLinks(tree: FileTree, folder: string): FileTree {
+  const entries = Object.entries(tree).map(([path, text]) => {
+    const target = /^-> (.*)/.exec(text)?.[1];
+    return [path, target === undefined ? text : `-> ${resolve(folder, dirname(path), target)}`];
+  });
+  return Object.fromEntries(entries);
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   chownSync,
@@ -16,6 +16,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
+import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProftpd } from "#testing/proftpd.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
@@ -385,10 +386,6 @@ async function startHostThatMounts(t: TestContext, command: string) {
   writeFileSync(script, `#!/bin/sh\n${command}\nexec /usr/lib/openssh/sftp-server\n`, { mode: 0o755 });
   return (await startTestHost(t, [`ForceCommand unshare --mount ${script}`])).host;
 }
-
-const needsMounts = {
-  skip: spawnSync("unshare", ["--mount", "true"]).status !== 0 && "This machine allows no mounts.",
-};
 
 test("a mounted file, which no other can replace, is written in place", needsMounts, async (t) => {
   const { open, prepare } = await startFiles(t);
