@@ -16,6 +16,7 @@ import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
 import { browserThemeSource, syncSystemTheme } from "./guards/system-theme.ts";
 import { registerLinks } from "./links/register-links.ts";
 import { showApplicationMenu } from "./menu/application-menu.ts";
+import { removeSentFiles } from "./opened-files/remove-opened-files.ts";
 import { reportUnsentFiles } from "./opened-files/report-unsent-files.ts";
 import { maybeStartAppUpdateManager } from "./updates/start-update-manager.ts";
 import { handlePageCrashes } from "./windows/page-crashes.ts";
@@ -49,6 +50,7 @@ export async function startApplication({ shell, environment, args }: StartFacts)
   startBackgroundProcess(app);
   app.nodeProcessOrchestrator.watchProcesses();
   app.nodeProcessOrchestrator.connectPages(shell.pages);
+  shell.beforeExit(async () => removeSentFiles(app));
   shell.beforeExit(() => app.nodeProcessOrchestrator.closeAllProcesses());
   shell.beforeExit(() => app.nodeProcessOrchestrator.untilUploadsEnd());
   handleShellEvents(app);

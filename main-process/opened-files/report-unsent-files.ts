@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import { openWithSystem } from "#native/desktop-shell/opener.ts";
@@ -9,7 +8,6 @@ import type { MainApplication } from "../application/main-application.ts";
 /** Names the edited files that the program could not send to their hosts before it last ended. Called at its start. */
 export async function reportUnsentFiles({ shell, options }: MainApplication): Promise<void> {
   const folder = join(options.environment.userDataPath, OPENED_FILES_FOLDER);
-  if (!existsSync(folder)) return;
   const unsent = findUnsentFiles(folder).filter(({ origin }) => !origin.isReported);
   if (unsent.length === 0) return;
   const answer = await showMessageBox(

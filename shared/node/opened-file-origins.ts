@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { FileAttributes } from "../files/file-entry.ts";
 import { logger } from "../logger/logger.ts";
@@ -64,8 +64,9 @@ export function removeOpenedFile(tempDirectoryPath: string): void {
   rmSync(tempDirectoryPath + EXTENSION, { force: true });
 }
 
-/** Finds the files that an earlier run of the program could not send, and removes those that it did send. */
+/** Finds the files that no run of the program has sent, and removes the others. Called while nothing sends any. */
 export function findUnsentFiles(openedFilesFolder: string): UnsentFile[] {
+  if (!existsSync(openedFilesFolder)) return [];
   const names = readdirSync(openedFilesFolder).filter((name) => name.endsWith(EXTENSION));
   return names.flatMap((name) => {
     const tempDirectoryPath = join(openedFilesFolder, name.slice(0, -EXTENSION.length));

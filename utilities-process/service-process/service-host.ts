@@ -1,5 +1,6 @@
 import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import type { Link } from "#shared/link/link.ts";
+import type { EditReports } from "./files/files-server.ts";
 import { ServiceProcessProvider } from "./service-process-provider.ts";
 import { ServiceProcessServer } from "./service-process-server.ts";
 import { SessionLogRegistry } from "./session-log/session-log-registry.ts";
@@ -11,11 +12,10 @@ export function createServiceHost(services: {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;
   getKeepaliveInterval(): number;
-  /** Called again and again while an edited file is on its way to its host. */
-  reportUpload(): void;
+  editReports: EditReports;
 }): (client: Link) => Promise<void> {
   const sessionLogs = new SessionLogRegistry();
   const ssh = new SshServiceProvider({ services, sessionLogs });
   const provider = new ServiceProcessProvider(ssh, sessionLogs);
-  return (client) => new ServiceProcessServer(client, provider, services.reportUpload).listen();
+  return (client) => new ServiceProcessServer(client, provider, services.editReports).listen();
 }

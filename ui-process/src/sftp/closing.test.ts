@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { readdirSync, readFileSync, truncateSync } from "node:fs";
-import { join } from "node:path";
+import { globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
 import { installEditor, startOnSftpScreen } from "./test-screen.ts";
@@ -62,6 +62,11 @@ test("the program closes while files are on their way", async (t) => {
       relay.release();
       await ended;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);
+      const copies = globSync("temp/*/*", { cwd: program.userDataPath });
+      assert.deepEqual(
+        copies.map((path) => basename(path)),
+        ["stuck"],
+      );
 
       for (const expected of [/^stuck \(relayed: .*\/stuck\)$/, undefined]) {
         const next = await startProgram(t, { env, userDataPath: program.userDataPath });

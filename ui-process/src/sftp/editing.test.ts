@@ -127,6 +127,28 @@ test("a user edits remote files in local applications", async (t) => {
     assert.deepEqual(readTree(folder), { kept: "text edited twice" });
   });
 
+  await t.test("leaving a host asks about unsent edits, and names what is saved later", async () => {
+    await showNewFolder(right, { unsent: "", "still open": "" });
+    const open = await openAndSave("still open");
+    await right.button("UPLOAD").click();
+    await untilNothingIsChanged();
+    const copy = await openAndSave("unsent");
+    await right.button("relayed").click();
+    await page.getByText("There is currently 1 file being edited on relayed.").waitFor();
+    await page.keyboard.press("Escape");
+    assert.ok(existsSync(copy));
+    await right.button("relayed").click();
+    await answer("File editing is in progress", "Discard 1 file");
+    await right.root.getByText("direct", { exact: true }).dblclick();
+    await until(() => !existsSync(copy));
+    await right.root.getByRole("button", { name: "direct" }).waitFor();
+    const notice = page.getByRole("region", { name: "Notices" }).getByText("Changes were not sent");
+    assert.equal(await notice.count(), 0);
+    appendFileSync(open, " late");
+    await notice.waitFor();
+    assert.equal(readFileSync(open, "utf8"), " edited late");
+  });
+
   await t.test("a chosen application is remembered, and the settings change and forget it", async () => {
     await showNewFolder(right, { "site.CONF": "" });
     await right.act("site.CONF", "Open with...");
@@ -169,19 +191,6 @@ test("a user edits remote files in local applications", async (t) => {
     const folder = await showNewFolder(left, { "a;b.md": "text" });
     await left.row("a;b.md").dblclick();
     await until(() => readFileSync(join(folder, "a;b.md"), "utf8") === "text edited");
-  });
-
-  await t.test("leaving a host asks about unsent edits, and removes its copies", async () => {
-    await showNewFolder(right, { unsent: "" });
-    const copy = await openAndSave("unsent");
-    await right.button("relayed").click();
-    await page.getByText("There is currently 1 file being edited on relayed.").waitFor();
-    await page.keyboard.press("Escape");
-    assert.ok(existsSync(copy));
-    await right.button("relayed").click();
-    await answer("File editing is in progress", "Discard 1 file");
-    await right.root.getByText("direct", { exact: true }).dblclick();
-    await until(() => copiesOf("*").length === 0);
   });
 
   await t.test("a log-out empties the panel, and removes even unsent edits", async () => {

@@ -28,6 +28,14 @@ import type { TransferStream } from "./transfers/transfer-stream.ts";
 /** What a copy has not removed by then stays. */
 const END_LIMIT_MS = 10_000;
 
+/** What the main process has to know of edited files, which can outlast their window. */
+export interface EditReports {
+  /** Called again and again while an edited file is on its way to its host. */
+  uploading(): void;
+  /** No panel sends the changes of the opened file in this temporary folder any more. */
+  left(tempDirectoryPath: string): void;
+}
+
 /** Holds the file sessions, copies and opened files of one window, which knows them by their ids. */
 export class FilesServer {
   #link: Link;
@@ -36,16 +44,20 @@ export class FilesServer {
   #sessions = new CallbackRegistry<SftpSession>();
   #transfers = new CallbackRegistry<TransferStream>();
   #registry = new SftpConnectionRegistry();
-  #openedFiles = new OpenedFiles((change) => this.#link.emit(OPENED_FILE_CHANGED_EVENT, change));
+  #openedFiles: OpenedFiles;
   /** Ends the work that the user no longer waits for, by session or by copy. */
   #work = new Map<string, AbortController>();
   #isClosed = false;
   #uploads = new WeakSet<TransferStream>();
-  #reportUpload: () => void;
+  #reports: EditReports;
 
-  constructor(link: Link, reportUpload: () => void) {
+  constructor(link: Link, reports: EditReports) {
     this.#link = link;
-    this.#reportUpload = reportUpload;
+    this.#reports = reports;
+    this.#openedFiles = new OpenedFiles({
+      onChange: (change) => link.emit(OPENED_FILE_CHANGED_EVENT, change),
+      onLeft: reports.left,
+    });
     link.provide(FILES_MODULE, this.#module);
   }
 
@@ -63,7 +75,7 @@ export class FilesServer {
       await Promise.race([ended, delay(END_LIMIT_MS, undefined, { ref: false })]);
     });
     await Promise.all(endings);
-    await this.#openedFiles.close();
+    this.#openedFiles.close();
   }
 
   #module: FilesModule = {
@@ -119,7 +131,7 @@ export class FilesServer {
       return (await this.#addTransfer(id, [destination], async () => {
         const stream = await this.#openedFiles.createUpload(file, destination, this.#asker(id));
         this.#uploads.add(stream);
-        stream.onMoved(this.#reportUpload);
+        stream.onMoved(this.#reports.uploading);
         return stream;
       }))!;
     },
@@ -132,6 +144,7 @@ export class FilesServer {
     },
 
     watchOpenedFile: (file) => void this.#openedFiles.watch(file),
+    leaveOpenedFile: (file) => this.#openedFiles.leave(file),
     discardOpenedFile: (file) => this.#openedFiles.discard(file),
   };
 

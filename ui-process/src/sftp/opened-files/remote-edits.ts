@@ -115,11 +115,11 @@ export class RemoteEdits {
     return (await confirmDiscardingEdits(changed.length, this.#panel.hostName)) && this.discard(changed);
   }
 
-  /** The panel leaves its host. Copies with unsent changes stay on disk. */
+  /** The panel leaves its host. The copies stay on disk: an application may have them open. */
   release(): void {
-    const changed = this.#changedFolders();
     for (const handle of this.#downloads) void handle.close();
-    for (const [folder, { file }] of this.#copies) if (!changed.includes(folder)) void this.#remove(file);
+    const files = [...this.#copies.values()].map(({ file }) => file);
+    if (files.length > 0) void this.#leave(files);
     this.#copies.clear();
     this.#services.store.dispatch(removeAllChangedFiles(this.#panel.id));
   }
@@ -176,6 +176,13 @@ export class RemoteEdits {
   #changedFolders(): string[] {
     const changed = changedFilesOfPanelSelector(this.#services.store.getState(), this.#panel.id);
     return changed.map(({ tempDirectoryPath }) => tempDirectoryPath);
+  }
+
+  async #leave(files: OpenedFile[]): Promise<void> {
+    await this.#services.providers
+      .getFiles()
+      .then((client) => Promise.all(files.map((file) => client.leaveOpenedFile(file))))
+      .catch((error) => logger.exception("Opened files are no longer watched", error));
   }
 
   /** A copy that cannot be removed now goes at the next log-out. */

@@ -2,13 +2,12 @@ import { type FSWatcher, watch } from "node:fs";
 import { join } from "node:path";
 import { localVersionOf } from "#shared/node/opened-file-origins.ts";
 
-/** Tells when an application has saved a file, and whether the host has what was saved last. */
+/** Tells when an application has saved something that the host does not have. */
 export class OpenedFileWatcher {
   #path: string;
   #onChange: () => void;
   #watcher: FSWatcher;
   #reported: string | undefined;
-  #sent: string | undefined;
 
   /** The folder is watched, since many editors save by renaming a new file into place. */
   constructor(directory: string, fileName: string, onChange: () => void) {
@@ -22,13 +21,8 @@ export class OpenedFileWatcher {
     return localVersionOf(this.#path);
   }
 
-  get hasUnsentChanges(): boolean {
-    return this.#sent === undefined || this.#sent !== this.version;
-  }
-
   /** The host has this version. A later save is reported again, also if it was reported before. */
   markSent(version: string | undefined): void {
-    this.#sent = version;
     this.#reported = version;
     this.#reportChange();
   }

@@ -88,5 +88,5 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   link.close();
   await once(serviceHost.process, "exit");
   const kept = [edited, untouched, discarded].map(({ tempDirectoryPath }) => existsSync(tempDirectoryPath));
-  assert.deepEqual(kept, [true, false, false]);
+  assert.deepEqual(kept, [true, true, false]);
 });

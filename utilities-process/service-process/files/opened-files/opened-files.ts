@@ -21,11 +21,20 @@ const ONLY_THE_USER = 0o600;
 /** The remote files that a window has open in local applications: down, watched, and up again. */
 export class OpenedFiles {
   #onChange: (change: ChangedOpenedFile) => void;
+  #onLeft: (tempDirectoryPath: string) => void;
   /** By temporary folder. */
   #watchers = new Map<string, OpenedFileWatcher>();
 
-  constructor(onChange: (change: ChangedOpenedFile) => void) {
+  /** `onLeft` is called for each file that is not watched here any more, but stays on disk. */
+  constructor({
+    onChange,
+    onLeft,
+  }: {
+    onChange: (change: ChangedOpenedFile) => void;
+    onLeft: (tempDirectoryPath: string) => void;
+  }) {
     this.#onChange = onChange;
+    this.#onLeft = onLeft;
   }
 
   async createDownload(source: SftpSession, filename: string, hostName: string): Promise<TransferStream> {
@@ -116,16 +125,25 @@ export class OpenedFiles {
     return watcher;
   }
 
+  /** An application may still have the file open, and save it. */
+  leave(file: OpenedFile): void {
+    const { currentPath } = this.#folderOf(file);
+    this.#watchers.get(currentPath)?.close();
+    this.#watchers.delete(currentPath);
+    this.#onLeft(currentPath);
+  }
+
   async discard(file: OpenedFile): Promise<void> {
     await this.#remove(this.#folderOf(file).currentPath);
   }
 
-  /** Unsent changes stay on disk. */
-  async close(): Promise<void> {
+  /** The files stay on disk until the program ends, and those with unsent changes longer. */
+  close(): void {
     for (const [folder, watcher] of this.#watchers) {
       watcher.close();
-      if (!watcher.hasUnsentChanges) await this.#remove(folder);
+      this.#onLeft(folder);
     }
+    this.#watchers.clear();
   }
 
   /** The system may have no watches left; the file can still be read. */
