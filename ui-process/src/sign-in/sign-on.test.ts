@@ -90,6 +90,7 @@ test("a provider is linked to an account, and an enterprise's user logs in with 
 
   await t.test("a re-login as somebody else is refused before anything is removed", async () => {
     await device.ask("SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+    await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
     const own = (await ann.api.getDevices()).find(({ is_current }) => !is_current)!;
     await ann.api.logoutDevice(own.id);
     await device.failure("GET_USER_DEVICES");
