@@ -5,7 +5,7 @@ import { failureOf } from "#shared/failure.ts";
 import { acceptSocks } from "./socks-server.ts";
 
 export interface ForwardingRule {
-  /** Where to listen; port 0 lets the system choose. */
+  /** Where to listen, "*" for all addresses; port 0 lets the system choose. */
   bindAddress: string;
   port: number;
   /** Where to connect to. */
@@ -124,7 +124,7 @@ function startListening(server: Server, port: number, address: string): Promise<
       };
       reject(new Error(reasons[code ?? ""] ?? message));
     });
-    server.listen(port, address, resolve);
+    server.listen({ port, host: address === "*" ? undefined : address }, resolve);
   });
 }
 

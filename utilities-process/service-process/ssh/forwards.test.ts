@@ -96,6 +96,7 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
   const direct = async (port: number) => connect({ port, host: "127.0.0.1", allowHalfOpen: true });
   const cases: [label: string, Partial<PortForwarding>, (port: number) => Promise<Socket>][] = [
     ["local", { type: "local", bindAddress: "  ", port: 0 }, direct],
+    ["local on all addresses", { type: "local", bindAddress: "*", port: 0 }, direct],
     ["remote", { type: "remote", port: 0 }, direct],
     ...Object.entries(addresses).map(([kind, address]): (typeof cases)[number] => [
       `SOCKS 5 with ${kind}`,
@@ -123,7 +124,8 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
       hostPort: target,
       ...rule,
     } as PortForwarding);
-    assert.equal(handle!.getBindAddress(), "127.0.0.1", label);
+    const expected = rule.bindAddress === "*" ? ["::", "0.0.0.0"] : ["127.0.0.1"];
+    assert.ok(expected.includes(handle!.getBindAddress()), label);
     const copies = await Promise.all([1, 2].map(async () => fetch(await dial(handle!.getBindPort()))));
     for (const copy of copies) assert.equal(digest(copy), digest(download), label);
     handle!.close();
