@@ -1,4 +1,5 @@
 import { SyncSetName } from "./set-names.ts";
+import { DEFAULT_TEAM_VAULT_KEY, type VaultConfig, vaultKeyOf } from "./vault.ts";
 
 type Relations = Readonly<Record<string, SyncSetName>>;
 
@@ -76,6 +77,35 @@ export const homeRelations: Readonly<Partial<Record<SyncSetName, readonly string
   [SyncSetName.GROUPS]: ["parent_group", "ssh_config", "telnet_config"],
   [SyncSetName.HOSTS]: ["group", "ssh_config", "telnet_config"],
 };
+
+/** The group or package in which a record lies. It holds only what is in its own vault. */
+export const placeRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
+  [SyncSetName.SNIPPETS]: "package",
+  [SyncSetName.GROUPS]: "parent_group",
+  [SyncSetName.HOSTS]: "group",
+};
+
+/** They give nothing away, and a connection would bypass a jump host that is left out. */
+const harmlessTargets: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOSTS, SyncSetName.TAGS]);
+
+/**
+ * Whether what a record names through a relation counts for it. In a shared vault, a record uses only what lies there
+ * or in the user's personal vault: else whoever edits any vault of a user could have the logins of all others sent to a
+ * machine of their own, also after they have lost every right to those.
+ */
+export function isInForce(
+  set: SyncSetName,
+  relation: string,
+  record: Partial<VaultConfig>,
+  target: Partial<VaultConfig>,
+): boolean {
+  const [from, to] = [vaultKeyOf(record), vaultKeyOf(target)];
+  if (from === to) return true;
+  if (from === null || to === null) return placeRelations[set] !== relation;
+  // Only records that no service has seen yet lack the key of the team's default vault.
+  if (from === DEFAULT_TEAM_VAULT_KEY || to === DEFAULT_TEAM_VAULT_KEY) return true;
+  return harmlessTargets.has(setRelations[set][relation]!);
+}
 
 /** Refers, within a push, to a record that the server does not know yet. */
 export function relationText(set: SyncSetName, localId: number): string {

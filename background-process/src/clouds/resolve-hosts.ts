@@ -2,6 +2,7 @@ import type { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
 import type { RecordStore } from "../storage/record-store.ts";
+import { findUsers } from "../storage/relations-in-force.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
 import type { CloudHost } from "./cloud-hosts.ts";
 
@@ -17,7 +18,7 @@ const cloudIdOf = (host: SyncModel) => host.get("cloud_instance_id") as string |
 /** Makes the group's cloud hosts equal to the fetched ones, in one transaction. Other hosts of the group stay. */
 export function resolveHosts(store: RecordStore, group: Group, hosts: readonly CloudHost[]) {
   return store.changeRecords((relations): ResolveResult => {
-    const stored = store.hostsRepository.filterBasedOn("group", group).filter(cloudIdOf);
+    const stored = findUsers(store.collections, "hosts", "group", group).filter(cloudIdOf);
     const storedById = new Map(stored.map((model) => [cloudIdOf(model), model]));
     // A machine can stand on two pages when the account changes between them.
     const fetchedById = new Map<string | null, CloudHost>(

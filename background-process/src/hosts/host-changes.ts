@@ -60,7 +60,7 @@ export function removeHostsAndGroups(
     const tops = groups.flatMap((group) => store.groupsRepository.getModel(group) ?? []);
     const subtrees = [...new Set(tops.flatMap((top) => reader.subtreeOf(top)))];
     const allHosts = new Set([
-      ...subtrees.flatMap(({ attributes }) => store.hostsRepository.filterBasedOn("group", attributes)),
+      ...reader.hostsIn(subtrees),
       ...hosts.flatMap((host) => store.hostsRepository.getModel(host) ?? []),
     ]);
     const removed = {

@@ -7,6 +7,8 @@ export interface EditTimes {
   readonly time: number;
   /** The same for single fields and relations, with `OTHERS` for those that it does not name. */
   readonly times?: Readonly<Record<string, number>>;
+  /** Tells the record's last move to another vault from all others, if it has moved. */
+  readonly move?: string;
 }
 
 const OTHERS = "others";
@@ -30,6 +32,7 @@ export const withChanges = (
   time: number,
   changes: Readonly<Record<string, number>>,
 ): EditTimes => ({
+  ...former,
   time: Math.max(time, former.time),
   times: { [OTHERS]: former.time, ...former.times, ...changes },
 });
@@ -39,16 +42,20 @@ export const withChanges = (
  * the service does not learn what is edited there. The mark tells whether it is from the record's last edit, since older
  * devices send back unchanged what they do not know.
  */
-export function toSealedEdit({ time, times = {} }: EditTimes, mark: string) {
-  return { mark, ages: mapValues(times, (each) => Math.max(time - each, 0)) };
+export function toSealedEdit({ time, times = {}, move }: EditTimes, mark: string) {
+  return { mark, ages: mapValues(times, (each) => Math.max(time - each, 0)), move };
 }
 
 /** The service tells when the last edit was made. No device can claim that a field was changed after that. */
 export function openEditTimes({ content, edit_mark }: OpenedRecord, time: number): EditTimes {
-  const { mark, ages } = Object(Object(content).edit);
+  const { mark, ages, move } = Object(Object(content).edit);
   if (!mark || mark !== edit_mark) return { time };
   const toTime = (age: unknown) => time - (typeof age === "number" ? Math.max(age, 0) : 0);
-  return { time, times: mapValues(Object(ages), toTime) };
+  return {
+    time,
+    times: mapValues(Object(ages), toTime),
+    ...(typeof move === "string" && { move }),
+  };
 }
 
 const mapValues = <From, To>(values: Readonly<Record<string, From>>, change: (value: From) => To) =>

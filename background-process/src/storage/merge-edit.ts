@@ -1,10 +1,11 @@
 import { deepEqual } from "#shared/deep-equal.ts";
+import { isInForce } from "#shared/records/relations.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import { ownFields } from "./collections.ts";
 import { type Reference, referencesIn } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
-import type { StoredRow } from "./sync-model.ts";
+import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 /** Settings and proxies that exist for one owner only. */
 const parts = new Set(["ssh_config", "telnet_config", "proxycommand"]);
@@ -40,33 +41,64 @@ export function findChanges(collection: SyncCollection, former: StoredRow, row: 
 export function fieldsToKeep(
   collection: SyncCollection,
   collections: Collections,
-  { ours, base, theirs, isOursLater }: Versions,
+  versions: Versions,
 ): Partial<StoredRow> {
+  const { ours, base, theirs, isOursLater } = versions;
   const isKept = (field: string, areEqual: (a: StoredRow, b: StoredRow) => boolean) =>
     !areEqual(ours, base) && !areEqual(ours, theirs) && (isOursLater(field) || areEqual(theirs, base));
 
-  const hasOurVault = isKept(VAULT, (a, b) => sameVault(a, b));
+  const hasOurVault = staysInOurVault(versions);
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
   const vault = { is_shared, encrypted_with };
   const hasMoved = !sameVault(vault, ours);
-  const kept: Record<string, unknown> = hasOurVault ? vault : {};
+  const kept: Record<string, unknown> = hasOurVault ? { ...vault } : {};
   for (const field of ownFields(collection.definition)) {
     // A mode that was chosen for one vault says nothing about another.
-    if (hasMoved && field === "credentials_mode") continue;
-    if (isKept(field, (a, b) => haveSameValue(collection, field, a, b))) kept[field] = ours[field] ?? null;
+    if (field === "credentials_mode" && hasOurVault) kept[field] = ours[field] ?? null;
+    else if (field === "credentials_mode" && hasMoved) continue;
+    else if (isKept(field, (a, b) => haveSameValue(collection, field, a, b)))
+      kept[field] = ours[field] ?? null;
   }
   for (const [relation, into] of collection.syncedRelations) {
-    if (!isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation]))) continue;
-    const targets = referencesIn(ours[relation]).flatMap((each) => collections[into].findById(each) ?? []);
-    if (hasMoved && parts.has(relation)) {
-      for (const target of targets) collections[into].save(target, vault);
+    const isOurs = isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation]));
+    const chosen = isOurs ? ours : theirs;
+    const targets = referencesIn(chosen[relation]).flatMap((each) => collections[into].findById(each) ?? []);
+    const counts = ({ attributes }: SyncModel) =>
+      isInForce(collection.nameOfSetInSync, relation, chosen, attributes);
+    if (
+      hasOurVault &&
+      !isOurs &&
+      !haveSameTargets(ours[relation], theirs[relation]) &&
+      !targets.every(counts)
+    ) {
+      // What others have named in vain must not come to count by our move.
+      kept[relation] = null;
+      continue;
+    }
+    if (parts.has(relation) && (hasOurVault || (hasMoved && isOurs))) {
+      const left = targets.filter((target) => counts(target) && !sameVault(target.attributes, vault));
+      for (const target of left) collections[into].save(target, vault);
     }
     // What the user has chosen in the former vault is out of reach for others in the new one.
-    if (!hasMoved || targets.every(({ attributes }) => sameVault(attributes, vault))) {
+    if (isOurs && (!hasMoved || targets.every(({ attributes }) => sameVault(attributes, vault)))) {
       kept[relation] = ours[relation] ?? null;
     }
   }
   return kept;
+}
+
+/**
+ * A record can have left a vault and come back, while the answer that told of it was lost. So it is the last move that
+ * tells whether anybody else has moved the record, unless an older version of the program has made it.
+ */
+function staysInOurVault({ ours, base, theirs, isOursLater }: Versions): boolean {
+  const wins = isOursLater(VAULT) || sameVault(theirs, base);
+  const { moves } = ours.edit!;
+  if (!moves) return !sameVault(ours, base) && !sameVault(ours, theirs) && wins;
+  const [ourMove, formerMove, theirMove] = [ours, base, theirs].map(({ edited }) => edited?.move);
+  if (theirMove === ourMove) return false;
+  if (!theirMove) return wins;
+  return moves.includes(theirMove) || theirMove === formerMove || isOursLater(VAULT);
 }
 
 function haveSameValue(collection: SyncCollection, field: string, a: StoredRow, b: StoredRow): boolean {

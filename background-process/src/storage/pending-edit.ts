@@ -9,17 +9,19 @@ export interface PendingEdit {
   readonly made_as?: string;
   /** The record as the service last had it, unless that is what it is now. */
   readonly base?: StoredRow;
+  /** The user's moves of the record to other vaults. */
+  readonly moves?: readonly string[];
   /** Whether a new record was made in the personal vault, and has only then gone to another. */
   readonly wasPersonal?: boolean;
 }
 
-/** Without a base, it sends the record again as it is. */
-export const startEdit = (): PendingEdit => ({
-  // These 62 random bits are enough, and the service sends them with every record.
-  mark: randomUUID().slice(-17),
-});
+/** These 62 random bits are enough, and the service sends them with every record. */
+export const drawMark = () => randomUUID().slice(-17);
 
-/** All of the record that the user can change. */
-export function toBase({ edit: _, edited: __, content: ___, ...row }: StoredRow): StoredRow {
+/** Without a base, it sends the record again as it is. */
+export const startEdit = (): PendingEdit => ({ mark: drawMark() });
+
+/** All of the record that the user can change, and when that was done. */
+export function toBase({ edit: _, content: __, ...row }: StoredRow): StoredRow {
   return row as StoredRow;
 }

@@ -17,10 +17,11 @@ import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
 import type { TelnetConfigFields } from "#shared/records/telnet-config.ts";
-import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { CollectionName } from "./collections.ts";
+import { type ConfigKey, findLoginLink } from "./login-links.ts";
 import { newest, oldest } from "./newest.ts";
 import { type Reference, referencesIn } from "./reference.ts";
+import { findTarget, findUsers } from "./relations-in-force.ts";
 import { findStatements } from "./statements.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
@@ -30,8 +31,6 @@ export interface InteractionDates {
   getHostInteraction(host: Reference): Date | null;
   getPfInteraction(ruleLocalId: number): Date | null;
 }
-
-export type ConfigKey = "ssh_config" | "telnet_config";
 
 const cloudTypes = {
   aws_configs: "aws",
@@ -56,19 +55,19 @@ export class RecordReader {
 
   host(reference: unknown) {
     return this.#build<HostFields>("hosts", reference, (row, host) => ({
-      group: this.group(row.group),
-      ssh_config: this.sshConfig(row.ssh_config, host),
-      telnet_config: this.telnetConfig(row.telnet_config, host),
+      group: this.group(this.#targetOf(host, "group")),
+      ssh_config: this.sshConfig(this.#targetOf(host, "ssh_config"), host),
+      telnet_config: this.telnetConfig(this.#targetOf(host, "telnet_config"), host),
       tags: this.tagsOf(host.attributes),
       interaction_date: latest(this.#dates.getHostInteraction(host.attributes), row.interaction_date),
     }));
   }
 
   group(reference: unknown): Init<GroupFields> | null {
-    return this.#build<GroupFields>("groups", reference, (row, group) => ({
+    return this.#build<GroupFields>("groups", reference, (_, group) => ({
       parent_group: this.group(this.parentOf(group)?.attributes),
-      ssh_config: this.sshConfig(row.ssh_config, group),
-      telnet_config: this.telnetConfig(row.telnet_config, group),
+      ssh_config: this.sshConfig(this.#targetOf(group, "ssh_config"), group),
+      telnet_config: this.telnetConfig(this.#targetOf(group, "telnet_config"), group),
       cloud_config: this.cloudConfigOf(group.attributes),
     }));
   }
@@ -77,39 +76,28 @@ export class RecordReader {
   sshConfig(reference: unknown, owner?: SyncModel) {
     return this.#build<SshConfigFields>("ssh_configs", reference, (row, config) => ({
       env_variables: parseEnvVariables(row.env_variables as string | null),
-      proxy: this.proxy(row.proxycommand),
-      startup_snippet: this.snippet(row.startup_snippet),
+      proxy: this.proxy(this.#targetOf(config, "proxycommand")),
+      startup_snippet: this.snippet(this.#targetOf(config, "startup_snippet")),
       identity: this.identityOf("ssh_config", config.attributes, owner),
       host_chain: this.hostChainOf(config.attributes),
     }));
   }
 
   telnetConfig(reference: unknown, owner?: SyncModel) {
-    return this.#build<TelnetConfigFields>("telnet_configs", reference, (row, config) => ({
-      startup_snippet: this.snippet(row.startup_snippet),
+    return this.#build<TelnetConfigFields>("telnet_configs", reference, (_, config) => ({
+      startup_snippet: this.snippet(this.#targetOf(config, "startup_snippet")),
       identity: this.identityOf("telnet_config", config.attributes, owner),
     }));
   }
 
-  /** The host or group that the settings belong to. */
-  ownerOf(key: ConfigKey, config: Reference): SyncModel | undefined {
-    const { hosts, groups } = this.#collections;
-    return hosts.findReferring(key, config)[0] ?? groups.findReferring(key, config)[0];
-  }
-
-  /** Settings get their identity through a link record, and each team member can have their own link. */
-  identityOf(key: ConfigKey, config: Reference, owner = this.ownerOf(key, config)) {
-    const isShared =
-      owner !== undefined &&
-      vaultKeyOf(owner.attributes) !== null &&
-      owner.attributes.credentials_mode === "credentials_sharing";
-    const links = isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const);
-    return this.identity(newest(findStatements(this.#collections, links, config))?.attributes.identity);
+  identityOf(key: ConfigKey, config: Reference, owner?: SyncModel) {
+    const link = findLoginLink(this.#collections, key, config, owner);
+    return this.identity(link?.attributes.identity);
   }
 
   identity(reference: unknown) {
-    return this.#build<IdentityFields>("identities", reference, (row) => ({
-      ssh_key: this.sshKey(row.ssh_key),
+    return this.#build<IdentityFields>("identities", reference, (row, identity) => ({
+      ssh_key: this.sshKey(this.#targetOf(identity, "ssh_key")),
       hardware_key: this.hardwareKey(row.hardware_key),
     }));
   }
@@ -133,8 +121,8 @@ export class RecordReader {
   }
 
   proxy(reference: unknown) {
-    return this.#build<ProxyFields>("proxies", reference, (row) => ({
-      identity: this.identity(row.identity),
+    return this.#build<ProxyFields>("proxies", reference, (_, proxy) => ({
+      identity: this.identity(this.#targetOf(proxy, "identity")),
     }));
   }
 
@@ -156,8 +144,8 @@ export class RecordReader {
   }
 
   snippet(reference: unknown) {
-    return this.#build<SnippetFields>("snippets", reference, (row, snippet) => ({
-      package: this.snippetsPackage(row.package),
+    return this.#build<SnippetFields>("snippets", reference, (_, snippet) => ({
+      package: this.snippetsPackage(this.#targetOf(snippet, "package")),
       targetHosts: findStatements(this.#collections, "host_snippets", snippet.attributes)
         .flatMap(({ attributes }) => this.#collections.hosts.findById(attributes.host as Reference) ?? [])
         .map(({ attributes }) => new HostReference(this.hostReference(attributes))),
@@ -166,7 +154,7 @@ export class RecordReader {
 
   snippetsPackage(reference: unknown) {
     return this.#build<SnippetsPackageFields>("snippets_packages", reference, (_, { attributes }) => ({
-      snippets_count: this.#collections.snippets.findReferring("package", attributes).length,
+      snippets_count: findUsers(this.#collections, "snippets", "package", attributes).length,
     }));
   }
 
@@ -211,8 +199,7 @@ export class RecordReader {
    * as the topmost, so that all show the same tree without writing anything.
    */
   parentOf(group: SyncModel): SyncModel | undefined {
-    const { groups } = this.#collections;
-    const above = ({ attributes }: SyncModel) => groups.findById(attributes.parent_group as Reference | null);
+    const above = (below: SyncModel) => findTarget(this.#collections, below, "parent_group");
     const parent = above(group);
     const passed = new Set<SyncModel>();
     let next = parent;
@@ -233,6 +220,16 @@ export class RecordReader {
       }
     }
     return [...subtree];
+  }
+
+  /** All hosts in these groups. */
+  hostsIn(groups: readonly SyncModel[]): SyncModel[] {
+    const references = groups.map(({ attributes }) => attributes);
+    return findUsers(this.#collections, "hosts", "group", ...references);
+  }
+
+  #targetOf(model: SyncModel, relation: string): Reference | undefined {
+    return findTarget(this.#collections, model, relation)?.attributes;
   }
 
   #build<Kind extends object>(

@@ -11,17 +11,20 @@ import { TelnetConfig } from "#shared/records/telnet-config.ts";
 import {
   applyVaultConfig,
   PERSONAL_VAULT_TARGET_STATE,
+  sameVault,
   type VaultConfig,
   vaultKeyOf,
 } from "#shared/records/vault.ts";
 import { type CollectionName, relationsInto } from "./collections.ts";
-import type { ConfigKey, RecordReader } from "./record-reader.ts";
+import { type ConfigKey, findLoginLink, findOwner } from "./login-links.ts";
+import type { RecordReader } from "./record-reader.ts";
 import type { Reference } from "./reference.ts";
+import { findTarget, findUsers } from "./relations-in-force.ts";
 import type { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
 import type { Repositories } from "./repositories.ts";
 import { findStatements } from "./statements.ts";
 import type { Collections } from "./sync-collection.ts";
-import type { StoredRow, SyncModel } from "./sync-model.ts";
+import type { SyncModel } from "./sync-model.ts";
 
 type Mode = CredentialsMode | null;
 
@@ -46,26 +49,26 @@ export class RecordRelations {
 
   setGroup(group: Group): void {
     const { groupsRepository: groups, cloudConfigRepository: cloudConfigs } = this.#repositories;
-    const stored = groups.getModel(group)?.attributes;
-    this.#saveConfigs(group);
+    const former = this.#configsOf(groups.getModel(group));
+    this.#saveConfigs(group, groups.getModel(group));
     groups.save(group);
-    this.#deleteReplacedConfigs(stored, group);
+    this.#deleteReplacedConfigs(former, group);
     cloudConfigs.removeIfReplaced(cloudConfigs.findByGroup(group), group.cloud_config);
     if (group.cloud_config) cloudConfigs.saveForGroup(group.cloud_config, group);
   }
 
   setHost(host: Host): void {
     const { hostsRepository: hosts, tagHostsRepository: tagHosts } = this.#repositories;
-    const stored = hosts.getModel(host)?.attributes;
-    this.#saveConfigs(host);
+    const former = this.#configsOf(hosts.getModel(host));
+    this.#saveConfigs(host, hosts.getModel(host));
     hosts.save(host);
-    this.#deleteReplacedConfigs(stored, host);
+    this.#deleteReplacedConfigs(former, host);
     tagHosts.saveForHost(host);
   }
 
   setSshConfig(config: SshConfig, mode: Mode): void {
     const { sshConfigsRepository: sshConfigs, hostChainsRepository: hostChains } = this.#repositories;
-    const formerProxy = sshConfigs.getModel(config)?.attributes.proxycommand as Reference | null | undefined;
+    const formerProxy = this.#targetOf(sshConfigs.getModel(config), "proxycommand");
     // Looked up before the settings go to another vault, into which their chain is to follow.
     const formerChain = hostChains.getBySshConfig(config);
     if (config.proxy) {
@@ -73,7 +76,8 @@ export class RecordRelations {
       this.setProxy(config.proxy, mode);
     }
     this.#saveConfig("ssh_config", config, mode);
-    if (formerProxy && formerProxy.local_id !== config.proxy?.local_id) this.deleteProxy(formerProxy);
+    if (formerProxy && formerProxy.attributes.local_id !== config.proxy?.local_id)
+      this.deleteProxy(formerProxy.attributes);
 
     if (config.host_chain && !hostChains.hasLostAllHosts(config.host_chain)) {
       const local_id = (formerChain?.local_id as number) ?? null;
@@ -91,10 +95,10 @@ export class RecordRelations {
   /** The vault of a hidden identity depends on the settings that own it. */
   setProxy(proxy: Proxy, mode: Mode = null): void {
     const { proxiesRepository: proxies } = this.#repositories;
-    const former = proxies.getModel(proxy)?.attributes.identity as Reference | null | undefined;
+    const former = this.#targetOf(proxies.getModel(proxy), "identity");
     this.#saveOwnIdentity(proxy.identity, proxy, mode);
     proxies.save(proxy);
-    if (former) this.#deleteUnusedIdentities(this.#find("identities", [former]));
+    if (former) this.#deleteUnusedIdentities([former]);
   }
 
   setSshKey(key: SshKey): void {
@@ -130,16 +134,16 @@ export class RecordRelations {
   /** `subtree` holds a group and all groups below it. */
   deleteGroups(subtree: readonly SyncModel[]): void {
     const groups = subtree.map(({ attributes }) => attributes);
-    const hosts = this.#collections.hosts.findReferring("group", ...groups);
+    const hosts = findUsers(this.#collections, "hosts", "group", ...groups);
     this.deleteHosts(hosts.map(({ attributes }) => attributes));
     this.#deleteWithConfigs("groups", subtree);
   }
 
   deleteProxy(...proxies: readonly Reference[]): void {
     const models = this.#find("proxies", proxies);
-    const identities = models.map(({ attributes }) => attributes.identity as Reference | null);
+    const identities = this.#targetsOf(models, "identity");
     this.#delete("proxies", models);
-    this.#deleteUnusedIdentities(this.#find("identities", identities));
+    this.#deleteUnusedIdentities(identities);
   }
 
   /** Deletes records that own nothing else, and clears the references to them. */
@@ -160,7 +164,7 @@ export class RecordRelations {
       .map(({ attributes }) => new Proxy(reader.proxy(attributes)!));
     // Read before the identity is deleted, since the links go with it.
     const settings = configs.flatMap(({ key, reference }) => {
-      const owner = reader.ownerOf(key, reference);
+      const owner = findOwner(this.#collections, key, reference);
       if (!owner) return [];
       const mode = (owner.attributes.credentials_mode as Mode | undefined) ?? null;
       return key === "ssh_config"
@@ -202,25 +206,31 @@ export class RecordRelations {
     return copy;
   }
 
-  setConfigIdentity(key: ConfigKey, config: SshConfig | TelnetConfig, mode: Mode): void {
+  /** `former` is the link that was in force before. */
+  #linkIdentity(
+    key: ConfigKey,
+    config: SshConfig | TelnetConfig,
+    mode: Mode,
+    former: SyncModel | undefined,
+  ): void {
     const [personalLinks, sharedLinks] = this.#linksOf(key);
+    const isForTeam = vaultKeyOf(config) !== null && mode === "credentials_sharing";
+    const links = isForTeam ? sharedLinks : personalLinks;
     // The identity can have been deleted since the settings were read.
-    if (!config.identity || !this.#repositories.identitiesRepository.getModel(config.identity)) {
-      personalLinks.deleteByConfig(config);
-      sharedLinks.deleteByConfig(config);
-    } else if (vaultKeyOf(config) !== null && mode === "credentials_sharing") {
-      if (config.encrypted_with === null) {
+    const isLinked = config.identity && this.#repositories.identitiesRepository.getModel(config.identity);
+    if (isLinked) {
+      if (isForTeam && config.encrypted_with === null) {
         logger.exception(
           `Shared Identity Config Invariant Detected: ${key}`,
           new Error("encrypted_with is null"),
         );
       }
-      sharedLinks.link(config, config.identity, { is_shared: true, encrypted_with: config.encrypted_with });
-      personalLinks.deleteByConfig(config);
-    } else {
-      personalLinks.link(config, config.identity, PERSONAL_VAULT_TARGET_STATE);
-      sharedLinks.deleteByConfig(config);
+      const vault = isForTeam ? applyVaultConfig(config) : PERSONAL_VAULT_TARGET_STATE;
+      links.link(config, config.identity!, vault, former);
     }
+    // Any other link may belong to a move that another device has not finished sending.
+    if (former && !(isLinked && former.collection === links.collection))
+      this.#delete(former.collection.name, [former]);
   }
 
   #linksOf(
@@ -233,20 +243,42 @@ export class RecordRelations {
   }
 
   /** Settings are stored in the vault of their host or group. */
-  #saveConfigs(owner: Host | Group): void {
+  #saveConfigs(owner: Host | Group, stored: SyncModel | undefined): void {
     const { ssh_config, telnet_config, credentials_mode } = owner;
-    if (ssh_config) this.setSshConfig(Object.assign(ssh_config, applyVaultConfig(owner)), credentials_mode);
+    if (ssh_config) this.setSshConfig(this.#place(ssh_config, "ssh_config", owner, stored), credentials_mode);
     if (telnet_config)
-      this.setTelnetConfig(Object.assign(telnet_config, applyVaultConfig(owner)), credentials_mode);
+      this.setTelnetConfig(this.#place(telnet_config, "telnet_config", owner, stored), credentials_mode);
+  }
+
+  /**
+   * The settings of a personal host may lie in a team's vault already, while another device is still sending their move
+   * there. Only a move takes them back: they would stay behind when the host follows.
+   */
+  #place<Config extends SshConfig | TelnetConfig>(
+    config: Config,
+    key: ConfigKey,
+    owner: Host | Group,
+    stored: SyncModel | undefined,
+  ): Config {
+    const vault = applyVaultConfig(owner);
+    const former = this.#targetOf(stored, key)?.attributes;
+    const stays =
+      vaultKeyOf(vault) === null &&
+      former?.local_id === config.local_id &&
+      sameVault(stored!.attributes, vault);
+    // What is typed for a personal host is for the user alone.
+    if (stays && config.identity && !config.identity.is_visible) Object.assign(config.identity, vault);
+    return Object.assign(config, stays ? applyVaultConfig(former) : vault);
   }
 
   #saveConfig(key: ConfigKey, config: SshConfig | TelnetConfig, mode: Mode): void {
-    const former = this.#identitiesOf(key, [config]);
+    const formerLink = findLoginLink(this.#collections, key, config);
     this.#saveOwnIdentity(config.identity, config, mode);
     if (key === "ssh_config") this.#repositories.sshConfigsRepository.save(config as SshConfig);
     else this.#repositories.telnetConfigsRepository.save(config as TelnetConfig);
-    this.setConfigIdentity(key, config, mode);
-    this.#deleteUnusedIdentities(former);
+    const former = formerLink && this.#targetOf(formerLink, "identity");
+    this.#linkIdentity(key, config, mode, formerLink);
+    if (former) this.#deleteUnusedIdentities([former]);
   }
 
   /** A hidden identity is saved with its owner, and goes into a team vault only if the team is to use it. */
@@ -263,21 +295,23 @@ export class RecordRelations {
     identities.save(identity);
   }
 
-  #deleteReplacedConfigs(stored: StoredRow | undefined, next: Host | Group): void {
+  #configsOf(owner: SyncModel | undefined) {
+    return {
+      ssh_config: this.#targetOf(owner, "ssh_config"),
+      telnet_config: this.#targetOf(owner, "telnet_config"),
+    };
+  }
+
+  #deleteReplacedConfigs(former: Record<ConfigKey, SyncModel | undefined>, next: Host | Group): void {
     for (const key of ["ssh_config", "telnet_config"] as const) {
-      const former = stored?.[key] as Reference | null | undefined;
-      if (!former || former.local_id === next[key]?.local_id) continue;
-      this.#deleteConfigs(key, this.#find(configCollections[key], [former]));
+      const config = former[key];
+      if (config && config.attributes.local_id !== next[key]?.local_id) this.#deleteConfigs(key, [config]);
     }
   }
 
   #deleteWithConfigs(name: "hosts" | "groups", owners: readonly SyncModel[]): void {
-    const configsOf = (key: ConfigKey) =>
-      this.#find(
-        configCollections[key],
-        owners.map(({ attributes }) => attributes[key] as Reference | null),
-      );
-    const [sshConfigs, telnetConfigs] = [configsOf("ssh_config"), configsOf("telnet_config")];
+    const sshConfigs = this.#targetsOf(owners, "ssh_config");
+    const telnetConfigs = this.#targetsOf(owners, "telnet_config");
     this.#delete(name, owners);
     this.#deleteConfigs("ssh_config", sshConfigs);
     this.#deleteConfigs("telnet_config", telnetConfigs);
@@ -285,21 +319,12 @@ export class RecordRelations {
 
   #deleteConfigs(key: ConfigKey, configs: readonly SyncModel[]): void {
     const rows = configs.map(({ attributes }) => attributes);
-    const identities = this.#identitiesOf(key, rows);
-    const proxies = rows.flatMap(({ proxycommand }) => (proxycommand as Reference | null) ?? []);
+    const links = linkCollections[key].flatMap((name) => this.#collections[name].findReferring(key, ...rows));
+    const identities = this.#targetsOf(links, "identity");
+    const proxies = key === "ssh_config" ? this.#targetsOf(configs, "proxycommand") : [];
     this.#delete(configCollections[key], configs);
-    this.deleteProxy(...proxies);
+    this.deleteProxy(...proxies.map(({ attributes }) => attributes));
     this.#deleteUnusedIdentities(identities);
-  }
-
-  #identitiesOf(key: ConfigKey, configs: readonly Reference[]): SyncModel[] {
-    const links = linkCollections[key].flatMap((name) =>
-      this.#collections[name].findReferring(key, ...configs),
-    );
-    return this.#find(
-      "identities",
-      links.map(({ attributes }) => attributes.identity as Reference | null),
-    );
   }
 
   /** A hidden identity is deleted with the last record that uses it; a keychain identity stays. */
@@ -321,8 +346,16 @@ export class RecordRelations {
     collection.noteReplaced(collection.findById(copy)!, former);
   }
 
-  #find(name: CollectionName, references: readonly (Reference | null)[]): SyncModel[] {
+  #find(name: CollectionName, references: readonly Reference[]): SyncModel[] {
     return [...new Set(references.flatMap((reference) => this.#collections[name].findById(reference) ?? []))];
+  }
+
+  #targetOf(model: SyncModel | undefined, relation: string): SyncModel | undefined {
+    return model && findTarget(this.#collections, model, relation);
+  }
+
+  #targetsOf(models: readonly SyncModel[], relation: string): SyncModel[] {
+    return [...new Set(models.flatMap((model) => this.#targetOf(model, relation) ?? []))];
   }
 
   #delete(name: CollectionName, models: readonly SyncModel[]): void {

@@ -18,6 +18,7 @@ import type { CollectionName } from "./collections.ts";
 import { type InteractionDates, RecordReader } from "./record-reader.ts";
 import { RecordRelations } from "./record-relations.ts";
 import type { Reference } from "./reference.ts";
+import { findUsers } from "./relations-in-force.ts";
 import { Repositories } from "./repositories.ts";
 
 /**
@@ -83,7 +84,7 @@ export abstract class RecordStore extends Repositories {
   }
 
   getChildrenSnippets(snippetsPackage: Reference): Snippet[] {
-    const snippets = this.snippetsRepository.filterBasedOn("package", snippetsPackage);
+    const snippets = findUsers(this.collections, "snippets", "package", snippetsPackage);
     return snippets.map(({ attributes }) => this.getSnippet(attributes)!);
   }
 
@@ -105,13 +106,11 @@ export abstract class RecordStore extends Repositories {
     const reader = this.#read();
     const model = this.groupsRepository.getModel(group);
     if (!model) return null;
-    const subtree = reader.subtreeOf(model).map(({ attributes }) => attributes);
+    const subtree = reader.subtreeOf(model);
     return new GroupWithChildren({
       ...reader.group(model.attributes),
-      children_groups: subtree.map((row) => reader.group(row)!),
-      children_hosts: this.hostsRepository
-        .filterBasedOn("group", ...subtree)
-        .map(({ attributes }) => reader.host(attributes)!),
+      children_groups: subtree.map(({ attributes }) => reader.group(attributes)!),
+      children_hosts: reader.hostsIn(subtree).map(({ attributes }) => reader.host(attributes)!),
     });
   }
 

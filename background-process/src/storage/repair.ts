@@ -2,6 +2,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf } from "./collections.ts";
 import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
+import { findUsers } from "./relations-in-force.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
 
@@ -74,9 +75,10 @@ function mayStillCome(reference: Reference, model: SyncModel): boolean {
 }
 
 /** A proxy belongs in the vault of the settings that use it. */
-function repairProxies({ proxies, ssh_configs }: Collections): void {
+function repairProxies(collections: Collections): void {
+  const { proxies } = collections;
   for (const proxy of [...proxies.models]) {
-    const [settings] = ssh_configs.findReferring("proxycommand", proxy.attributes);
+    const [settings] = findUsers(collections, "ssh_configs", "proxycommand", proxy.attributes);
     if (!settings || sameVault(settings.attributes, proxy.attributes)) continue;
     proxies.save(proxy, { ...applyVaultConfig(settings.attributes) });
   }

@@ -128,8 +128,10 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
   if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
   const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);
-  const edited = withChanges(theirTimes, ourTimes.time, Object.fromEntries(changes));
-  const merged = { mark: edit.mark, base: toBase(theirs) };
+  const hasMoved = "is_shared" in kept;
+  const { move } = hasMoved ? ourTimes : theirTimes;
+  const edited = { ...withChanges(theirTimes, ourTimes.time, Object.fromEntries(changes)), move };
+  const merged = { mark: edit.mark, base: toBase(theirs), moves: hasMoved ? edit.moves : undefined };
   const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged, edited } as const;
   collection.write(row, model, model.local_updated_at);
 }

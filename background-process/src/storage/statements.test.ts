@@ -5,6 +5,11 @@ import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
+import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
+import { type CollectionName, syncedCollectionNames } from "./collections.ts";
+import type { Reference } from "./reference.ts";
+import type { Store } from "./store.ts";
+import type { SyncModel } from "./sync-model.ts";
 import { TestCloud } from "./test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
 
@@ -78,6 +83,95 @@ test("chains, logins, certificates and targets that others have planted in their
   assert.deepEqual([...vaults].sort(), [7, 8, 8]);
 });
 
+test("what a record of another shared vault names here is neither used nor changed, whatever is done with it", async (t) => {
+  const place = { ...TEAM_VAULT, credentials_mode: "credentials_sharing" } as const;
+  const login = (password: string) => ({ is_visible: false, username: "root", password });
+  const makeAll = async (store: Store, place: object, secret: string) => {
+    const ssh_key = new SshKey({ ...place, label: "key", private_key: secret });
+    await store.setSshKey(ssh_key);
+    const startup_snippet = new Snippet({ ...place, script: secret });
+    await store.setSnippet(startup_snippet);
+    const parent_group = new Group({ ...place, ssh_config: { identity: login(secret) } });
+    await store.setGroup(parent_group);
+    const group = new Group({ ...place, parent_group, ssh_config: {} });
+    await store.setGroup(group);
+    const ssh_config = {
+      identity: { ...login(secret), ssh_key },
+      proxy: { hostname: "proxy", identity: login(secret) },
+      startup_snippet,
+    };
+    const telnet_config = { identity: login(secret) };
+    const host = new Host({ ...place, label: secret, group, ssh_config, telnet_config });
+    await store.setHost(host);
+    return host;
+  };
+  /** The rows of a host, its group and its settings. */
+  const rowsOf = ({ collections }: Store, host: Host) => {
+    const follow = (from: SyncModel, relation: string, into: CollectionName) =>
+      collections[into].findById(from.attributes[relation] as Reference)!;
+    const hosts = collections.hosts.findById(host)!;
+    const [groups, ssh_configs] = [
+      follow(hosts, "group", "groups"),
+      follow(hosts, "ssh_config", "ssh_configs"),
+    ];
+    const links = collections.ssh_config_identities_shared.findReferring(
+      "ssh_config",
+      ssh_configs.attributes,
+    );
+    const identities = follow(links[0]!, "identity", "identities");
+    const proxies = follow(ssh_configs, "proxycommand", "proxies");
+    return { hosts, groups, ssh_configs, ssh_config_identities_shared: links[0]!, identities, proxies };
+  };
+  const planted: [name: keyof ReturnType<typeof rowsOf>, relation: string][] = [
+    ["hosts", "group"],
+    ["hosts", "ssh_config"],
+    ["hosts", "telnet_config"],
+    ["groups", "parent_group"],
+    ["groups", "ssh_config"],
+    ["ssh_configs", "proxycommand"],
+    ["ssh_configs", "startup_snippet"],
+    ["ssh_config_identities_shared", "identity"],
+    ["proxies", "identity"],
+    ["identities", "ssh_key"],
+  ];
+  const personal = { ...PERSONAL_VAULT_TARGET_STATE, credentials_mode: null };
+  const deeds: Record<string, (store: Store, host: Host) => Promise<unknown>> = {
+    "rename the host": (store, host) => store.setHost(host.clone({ label: "renamed" })),
+    "rename its group": async (store, { group }) =>
+      group && store.setGroup(group.clone({ label: "renamed" })),
+    "give it a login": (store, host) => store.setHost(host.clone({ ssh_config: { identity: login("new") } })),
+    "repair after a refused push": (store) => store.repairCollections(),
+    "make it personal": (store, host) => store.setHost(host.clone(personal)),
+    "delete the host": (store, host) => store.deleteHosts([host]),
+    "delete its group": async (store, { group }) => group && store.deleteGroup(group),
+  };
+  const { store } = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
+  const theirs = rowsOf(store, await makeAll(store, place, "the team's"));
+  const teamRows = () =>
+    syncedCollectionNames.flatMap((name) =>
+      [...store.collections[name].models.map(({ attributes }) => attributes)].filter(
+        ({ encrypted_with }) => encrypted_with === TEAM_VAULT.encrypted_with,
+      ),
+    );
+  const before = teamRows();
+  for (const [name, relation] of planted) {
+    for (const [deed, act] of Object.entries(deeds)) {
+      const host = await makeAll(store, { ...place, encrypted_with: 8 }, "hers");
+      const model = rowsOf(store, host)[name];
+      model.collection.write({ ...model.attributes, [relation]: theirs[name].attributes[relation] }, model);
+      const show = () => {
+        const groups = store.getGroups().filter(({ encrypted_with }) => encrypted_with === 8);
+        return JSON.stringify([store.getHost(host), groups]);
+      };
+      const message = `${name}.${relation}: ${deed}`;
+      assert.doesNotMatch(show(), /the team's/, message);
+      await act(store, store.getHost(host)!);
+      assert.doesNotMatch(show(), /the team's/, message);
+      assert.deepEqual(teamRows(), before, message);
+    }
+  }
+});
+
 /** Two devices with a host, its jump host and its group, all personal. */
 async function openTwo(t: TestContext) {
   const cloud = new TestCloud(t);
@@ -127,9 +221,10 @@ test("a host loses neither chain nor settings by a move while another device edi
   edited.ssh_config!.port = 2200;
   await there.store.setHost(edited);
   await there.sync();
+  const [group, moving] = [here.store.getGroups()[0]!, find(here)];
   await here.store.changeRecords((relations) => {
-    relations.setGroup(Object.assign(here.store.getGroups()[0]!, TEAM_VAULT));
-    relations.setHost(Object.assign(find(here), TEAM_VAULT));
+    relations.setGroup(Object.assign(group, TEAM_VAULT));
+    relations.setHost(Object.assign(moving, TEAM_VAULT));
   });
   const moved = [true, "group", 2200, "jump"];
   assert.deepEqual(await show(), [moved, moved]);

@@ -1,7 +1,7 @@
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { SyncSetName } from "#shared/records/set-names.ts";
-import { vaultKeyOf } from "#shared/records/vault.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
@@ -10,7 +10,7 @@ import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
 import { findChanges } from "./merge-edit.ts";
-import { startEdit, toBase } from "./pending-edit.ts";
+import { drawMark, startEdit, toBase } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -132,7 +132,10 @@ export class SyncCollection extends RecordCollection {
     if (!base) return { ...row, edit: { ...edit, wasPersonal }, edited: { time } };
     const changes = findChanges(this, former, row as StoredRow).map((field) => [field, time]);
     const edited = withChanges(editTimesOf(former), time, Object.fromEntries(changes));
-    return { ...row, edit: { ...edit, wasPersonal, base: toBase(base) }, edited };
+    const next = { ...edit, wasPersonal, base: toBase(base) };
+    if (sameVault(former, row as StoredRow)) return { ...row, edit: next, edited };
+    const move = drawMark();
+    return { ...row, edit: { ...next, moves: [...(edit.moves ?? []), move] }, edited: { ...edited, move } };
   }
 
   /** For a new record that takes the place of a personal one which goes to another vault. */

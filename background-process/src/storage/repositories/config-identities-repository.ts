@@ -1,11 +1,9 @@
-import type { VaultConfig } from "#shared/records/vault.ts";
+import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import type { CollectionName } from "../collections.ts";
-import { newest } from "../newest.ts";
+import type { ConfigKey } from "../login-links.ts";
 import type { RecordDatabase } from "../record-database.ts";
-import type { ConfigKey } from "../record-reader.ts";
 import type { Reference, StoredReference } from "../reference.ts";
-import { findStatements } from "../statements.ts";
-import type { Fields, StoredRow } from "../sync-model.ts";
+import type { Fields, SyncModel } from "../sync-model.ts";
 import { EntityRepository, type Moved } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */
@@ -17,20 +15,16 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     this.configKey = configKey;
   }
 
-  findByConfig(config: Reference): StoredRow | undefined {
-    return newest(findStatements(this.collections, this.collection.name, config))?.attributes;
-  }
-
-  /** Links the settings to this identity and removes their other links. */
-  link(config: Reference, identity: Reference, vault: VaultConfig): void {
-    const link = this.findByConfig(config);
-    const others = this.filterBasedOn(this.configKey, config).filter(({ attributes }) => attributes !== link);
-    this.deleteAllInArray(others);
-    this.save({ local_id: link?.local_id ?? null }, { [this.configKey]: config, identity, ...vault });
-  }
-
-  deleteByConfig(...configs: readonly Reference[]): void {
-    this.deleteAllBasedOn(this.configKey, ...configs);
+  /**
+   * Links the settings to this identity and removes their other links. Only the link that was in force is used again:
+   * another device may have deleted any other.
+   */
+  link(config: Reference, identity: Reference, vault: VaultConfig, former: SyncModel | undefined): void {
+    const links = this.filterBasedOn(this.configKey, config);
+    const link = links.find((each) => each === former && sameVault(each.attributes, vault));
+    this.deleteAllInArray(links.filter((each) => each !== link));
+    const { local_id = null } = link?.attributes ?? {};
+    this.save({ local_id }, { [this.configKey]: config, identity, ...vault });
   }
 
   /** Unlinks an identity that moves to another vault from the settings that stay behind. */

@@ -12,6 +12,7 @@ import {
   type StoredReference,
   toStoredReference,
 } from "../reference.ts";
+import { isPassedOver } from "../relations-in-force.ts";
 import type { Collections } from "../sync-collection.ts";
 import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
 
@@ -88,10 +89,11 @@ export class EntityRepository<Kind extends object = Fields> {
    * `others` are row fields that the entity does not have.
    */
   save(entity: Entity & Partial<Kind>, others: Fields = {}): void {
-    const fields = this.mapEntityToModel({ ...entity, ...others } as object as Kind);
     const model = this.getModel(entity);
+    const given = this.mapEntityToModel({ ...entity, ...others } as object as Kind);
+    const fields = model ? this.#withHidden(model, given) : given;
     if (model && !this.#differs(model, fields)) this.#nameStored(entity, model);
-    else this.set(entity, model ? this.#withUnseen(model, fields) : fields);
+    else this.set(entity, fields);
   }
 
   /** Writes the fields unconditionally and fills in the entity's ids. */
@@ -189,6 +191,7 @@ export class EntityRepository<Kind extends object = Fields> {
     const stored = this.collection.read(attributes);
     const relations = relationsOf[this.collection.name];
     return Object.entries(fields).some(([field, value]) => {
+      if (value === stored[field]) return false;
       const into = relations[field];
       const former = into ? this.#referTo(into, stored[field]) : (stored[field] ?? null);
       return CryptoError.is(former) ? Boolean(value) : !deepEqual(former, value);
@@ -196,14 +199,18 @@ export class EntityRepository<Kind extends object = Fields> {
   }
 
   /**
-   * Keeps references to targets that have not been received yet: they were never shown, so the user cannot have
-   * removed them.
+   * Keeps the references that were never shown, so that the user cannot have removed them: their targets have not been
+   * received yet, or do not count. In another vault, the latter could come to count.
    */
-  #withUnseen({ attributes }: SyncModel, fields: Fields): Fields {
-    const unseen = Object.keys(relationsOf[this.collection.name]).filter(
-      (relation) => fields[relation] === null && referencesIn(attributes[relation]).some(isUnseen),
-    );
-    return { ...fields, ...Object.fromEntries(unseen.map((relation) => [relation, attributes[relation]])) };
+  #withHidden(model: SyncModel, fields: Fields): Fields {
+    const { attributes } = model;
+    const staysInVault = sameVault(attributes, fields);
+    const hidden = Object.keys(relationsOf[this.collection.name]).filter((relation) => {
+      if (fields[relation] !== null || !attributes[relation]) return false;
+      if (referencesIn(attributes[relation]).some(isUnseen)) return true;
+      return staysInVault && isPassedOver(this.collections, model, relation);
+    });
+    return { ...fields, ...Object.fromEntries(hidden.map((relation) => [relation, attributes[relation]])) };
   }
 
   #referTo(into: CollectionName, value: unknown) {

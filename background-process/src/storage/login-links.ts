@@ -1,0 +1,41 @@
+import { PERSONAL_VAULT_TARGET_STATE, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { newest } from "./newest.ts";
+import type { Reference } from "./reference.ts";
+import { findTarget, findUsers } from "./relations-in-force.ts";
+import type { Collections } from "./sync-collection.ts";
+import type { SyncModel } from "./sync-model.ts";
+
+// Settings get their identity through a link record, and each team member can have their own link.
+
+export type ConfigKey = "ssh_config" | "telnet_config";
+
+/** The host or group that the settings belong to. */
+export function findOwner(
+  collections: Collections,
+  key: ConfigKey,
+  config: Reference,
+): SyncModel | undefined {
+  return findUsers(collections, "hosts", key, config)[0] ?? findUsers(collections, "groups", key, config)[0];
+}
+
+/**
+ * The link that is in force: the user's own, or the team's where the host or group shares its credentials. The team's lies
+ * with the host, which can be in the team's vault before its settings are.
+ */
+export function findLoginLink(
+  collections: Collections,
+  key: ConfigKey,
+  config: Reference,
+  owner = findOwner(collections, key, config),
+): SyncModel | undefined {
+  const isShared =
+    owner !== undefined &&
+    vaultKeyOf(owner.attributes) !== null &&
+    owner.attributes.credentials_mode === "credentials_sharing";
+  const links = isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const);
+  const vault = isShared ? owner.attributes : PERSONAL_VAULT_TARGET_STATE;
+  const link = newest(
+    collections[links].findReferring(key, config).filter(({ attributes }) => sameVault(attributes, vault)),
+  );
+  return link && findTarget(collections, link, "identity") && link;
+}

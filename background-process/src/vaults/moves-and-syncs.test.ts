@@ -1,0 +1,139 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
+import { drawNumbers, makeHost } from "../storage/test-actions.ts";
+import { TestCloud } from "../storage/test-cloud.ts";
+import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "../storage/test-device.ts";
+import { moveRecords } from "./test-moves.ts";
+
+async function openDevices(t: TestContext, beforeSync = () => {}) {
+  const cloud = new TestCloud(t);
+  const [here, there] = [
+    await TestDevice.open(t, "here", cloud, syncOptions("v5")),
+    await TestDevice.open(t, "there", cloud, syncOptions("v5")),
+  ];
+  const settle = async () => {
+    for (const device of [here, there, here, there, here, there]) {
+      beforeSync();
+      await device.sync();
+    }
+  };
+  return { here, there, settle };
+}
+
+test("a host keeps its password when its move breaks off half-way and another device saves it meanwhile", async (t) => {
+  for (const edit of [{ label: "saved again" }, { ssh_config: { port: 2200 } }]) {
+    const { here, there, settle } = await openDevices(t);
+    const host = ({ store }: TestDevice) => store.getHosts()[0]!;
+    await here.store.setHost(makeHost("host"));
+    await settle();
+    await moveRecords(there.store, TEAM_VAULT, [host(there)]);
+    await here.store.setHost(host(here).clone({ label: "renamed" }));
+    await here.sync();
+    await there.sync({ isAnswerLost: true });
+    await here.sync();
+    const ssh_config = { ...host(here).ssh_config, ...edit.ssh_config };
+    await here.store.setHost(host(here).clone({ ...edit, ssh_config }));
+    await settle();
+    for (const device of [here, there]) {
+      const { is_shared, ssh_config } = host(device);
+      assert.deepEqual([is_shared, ssh_config?.identity?.password], [true, "secret of a host"]);
+    }
+  }
+});
+
+test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  await here.store.setGroup(new Group({ label: "outer" }));
+  await here.store.setGroup(new Group({ label: "inner" }));
+  await here.store.setHost(makeHost("host"));
+  const snippets = new SnippetsPackage({ label: "package" });
+  await here.store.setSnippetsPackage(snippets);
+  await here.store.setSnippet(new Snippet({ label: "snippet" }));
+  await settle();
+  const recordsOf = ({ store }: TestDevice) => {
+    const [outer, inner] = ["outer", "inner"].map((name) =>
+      store.getGroups().find(({ label }) => label === name),
+    );
+    return {
+      outer: outer!,
+      inner: inner!,
+      host: store.getHosts()[0]!,
+      snippet: store.getSnippet({ local_id: 1 })!,
+    };
+  };
+  const theirs = recordsOf(there);
+  await moveRecords(there.store, TEAM_VAULT, [theirs.inner, theirs.host, theirs.snippet]);
+  const { outer, inner, host, snippet } = recordsOf(here);
+  await here.store.setGroup(inner.clone({ parent_group: outer }));
+  await here.store.setHost(host.clone({ group: outer }));
+  await here.store.setSnippet(snippet.clone({ package: snippets }));
+  await settle();
+  for (const device of [here, there]) {
+    const { inner, host, snippet } = recordsOf(device);
+    assert.deepEqual([inner.parent_group, host.group, snippet.package], [null, null, null]);
+    assert.deepEqual(
+      [inner, host, snippet].map(({ is_shared }) => is_shared),
+      [true, true, true],
+    );
+  }
+  assert.deepEqual(here.store.getChildrenSnippets(snippets), []);
+  await here.store.deleteGroup(outer);
+  await settle();
+  for (const { store } of [here, there]) {
+    assert.deepEqual([store.getHosts().length, store.getGroups().map(({ label }) => label)], [1, ["inner"]]);
+  }
+});
+
+/** With each of these, a password was lost once. */
+const seeds = [69, 87, 104, 132, 140, 170, 199, 248];
+
+test("hosts keep their passwords while two devices move and edit them and many answers are lost", async (t) => {
+  for (const seed of seeds) {
+    await t.test(`seed ${seed}`, async (run) => {
+      const draw = drawNumbers(seed);
+      // Each step takes a minute: which of two edits is the later one must not depend on the machine.
+      let now = Date.UTC(2026, 0);
+      run.mock.timers.enable({ apis: ["Date"], now });
+      const passMinute = () => {
+        now += 60_000;
+        run.mock.timers.setTime(now);
+      };
+      const { here, there, settle } = await openDevices(run, passMinute);
+      const group = new Group({ label: "group" });
+      await here.store.setGroup(group);
+      const labels = ["one", "two", "three"];
+      for (const label of labels) await here.store.setHost(makeHost(label, draw(2) ? group : null));
+      await settle();
+
+      for (let step = 0; step < 25; step++) {
+        passMinute();
+        const device = draw(2) ? here : there;
+        const { store } = device;
+        const host = store.getHosts()[draw(labels.length)]!;
+        const [vault, isAnswerLost] = [draw(2) ? TEAM_VAULT : PERSONAL, draw(3) === 0];
+        const actions = [
+          () => store.setHost(host.clone({ address: `${step}` })),
+          () => store.setHost(host.clone({ ssh_config: { ...host.ssh_config, port: step } })),
+          () => moveRecords(store, vault, [host]),
+          () => moveRecords(store, vault, store.getGroups()),
+          () => device.sync({ isAnswerLost }),
+          () => device.sync({ isAnswerLost }),
+        ];
+        await actions[draw(actions.length)]!();
+      }
+      await settle();
+      assert.deepEqual(describeRecords(there.store), describeRecords(here.store));
+      const passwords = here.store
+        .getHosts()
+        .map(({ label, ssh_config }) => [label, ssh_config?.identity?.password]);
+      assert.deepEqual(
+        passwords,
+        labels.map((label) => [label, "secret of a host"]),
+      );
+    });
+  }
+});
