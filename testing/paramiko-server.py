@@ -1,6 +1,6 @@
 """
-An SFTP server as small ones are written with paramiko: it lists links as what they lead to, REALPATH resolves none of
-them, and RENAME replaces what has the new name. Lets anybody in. Arguments: port, host key.
+An SFTP server with the habits of small ones: it lists links as what they lead to, REALPATH resolves none of them,
+READLINK answers for any file, and RENAME replaces what has the new name. Lets anybody in. Arguments: port, host key.
 """
 
 import os
@@ -79,7 +79,7 @@ class Files(paramiko.SFTPServerInterface):
 
     @answering
     def readlink(self, path):
-        return os.readlink(path)
+        return os.readlink(path) if os.path.islink(path) else os.path.basename(path)
 
 
 class OpenToAll(paramiko.ServerInterface):

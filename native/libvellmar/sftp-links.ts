@@ -4,10 +4,9 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import {
   attributesOf,
   CONNECTION_LOST,
-  FAILURE,
   type SftpAttributes,
   type SftpEntry,
-  SftpError,
+  type SftpError,
   sftpAnswer,
 } from "./sftp-answer.ts";
 import { isLinkOrderKnown } from "./ssh2-extension.ts";
@@ -24,9 +23,9 @@ interface Renaming {
 }
 
 /**
- * The links of a host. Some servers read the two paths of a new link the other way round. Some follow a link even when
- * they are asked about the link itself or told to rename it, so that what it leads to would be moved or emptied. No
- * server says so: it shows when a link is made or looked at.
+ * The links of a host. Some servers read the two paths of a new link the other way round, or make it absolute. Some
+ * follow a link even when they are asked about the link itself or told to rename it, so that what it leads to would be
+ * moved or emptied. No server says so: it shows when a link is made or looked at.
  */
 export class SftpLinks {
   #sftp: SFTPWrapper;
@@ -157,7 +156,8 @@ export class SftpLinks {
     await this.#request(link, target, false);
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});
-    if (isSwapped === isRight) throw new SftpError(FAILURE);
+    // If neither is there, this rejects with the reason.
+    if (!isSwapped && !isRight) await this.#describeByServer(link);
     await this.#tryFollowing(link, isSwapped!).catch(() => {});
     return isSwapped!;
   }

@@ -156,9 +156,10 @@ export class DestinationWriter {
     const namesake = this.#links.get(name) ?? link;
     this.#links.set(name, namesake);
     await client.symlink(path, target, finalPath).catch(async (error) => {
-      const oldTarget = await client.readlink(path).catch(() => undefined);
+      const old = await client.getAttrs(path).catch(() => undefined);
+      if (!old || !isSymbolicLink(old)) throw error;
+      const oldTarget = await client.readlink(path);
       if (oldTarget === target) return;
-      if (oldTarget === undefined) throw error;
       const made = this.#places.pathBeside(path);
       try {
         await client.symlink(made, target, finalPath);

@@ -64,7 +64,14 @@ async function checkServer(
   const { ino } = lstatSync(unchanged);
   await upload("merge", { ...site, ...newer, "site/media/new": "new" });
   assert.equal(lstatSync(unchanged).ino, ino);
-  assertHostHolds({ ...site, ...newer, ...onlyThere, "media/new": "new" });
+  const merged = { ...site, ...newer, ...onlyThere, "media/new": "new" };
+  assertHostHolds(merged);
+
+  const linkOverFile = await open("local", { "site/run": "-> index" });
+  const refused = await prepare(linkOverFile, ["site"], host, answering({ site: "merge" }));
+  assert.match((await run(refused)).join(), /site\/run/);
+  await refused.close();
+  assertHostHolds(merged);
 
   writeTree(host.currentPath, {
     "site/precious": "-> ../precious",
