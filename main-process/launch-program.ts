@@ -1,11 +1,25 @@
-import { mkdtempSync } from "node:fs";
+import { accessSync, constants, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Launch, launch } from "#native/desktop-shell/launch.ts";
+import { attempt } from "#shared/result.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import { findUserDataPath, prepareUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
 import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
+
+/**
+ * Lasts as long as the program. A disk that has become read-only mostly holds the usual place for temporary files, too,
+ * and the browser also needs one.
+ */
+function makeTemporaryFolder(): string {
+  const places = [tmpdir(), process.env.XDG_RUNTIME_DIR, "/dev/shm"].filter((place) => place !== undefined);
+  const place = places.find((folder) => attempt(() => accessSync(folder, constants.W_OK)).ok) ?? tmpdir();
+  const folder = mkdtempSync(join(place, "vellmar-"));
+  process.env.TMPDIR = folder;
+  process.once("exit", () => attempt(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })));
+  return folder;
+}
 
 export interface ProgramLaunch extends Launch {
   /** The data folder, if nothing can be stored there. A temporary one then serves to tell the user. */
@@ -16,7 +30,7 @@ export interface ProgramLaunch extends Launch {
 export async function launchProgram(args: string[]): Promise<ProgramLaunch | undefined> {
   const dataPath = findUserDataPath(args);
   const isUsable = prepareUserDataPath(dataPath);
-  const userDataPath = isUsable ? dataPath : mkdtempSync(join(tmpdir(), "vellmar-"));
+  const userDataPath = isUsable ? dataPath : makeTemporaryFolder();
   const launched = await launch({
     userDataPath,
     args,

@@ -20,7 +20,6 @@ const REPORTS_PATIENCE_MS = 2000;
 
 export async function start(launched: ProgramLaunch): Promise<void> {
   const { userDataPath, args } = launched.options;
-  const { unusableFolder } = launched;
   startCrashReporting("main", userDataPath);
   const environment = collectInfoAboutEnvironment(getAppFacts(userDataPath));
   provideEnvironment(() => environment);
@@ -35,7 +34,7 @@ export async function start(launched: ProgramLaunch): Promise<void> {
     logger.exception("The browser has ended by itself", new Error("The browser has ended by itself"));
     void shell.quit(1);
   });
-  if (unusableFolder) await endForUnusableFolder(shell, { unusableFolder, temporaryFolder: userDataPath });
+  if (launched.unusableFolder) await endForUnusableFolder(shell, launched.unusableFolder);
   await DiskSpaceGuard.blockLaunchForCriticalDiskSpace({
     userDataPath,
     shell,

@@ -1,13 +1,9 @@
-import { rm } from "node:fs/promises";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 
-/** Tells the user that nothing can be stored in the data folder, then ends the program and removes the temporary one. */
-export async function endForUnusableFolder(
-  shell: DesktopShell,
-  { unusableFolder, temporaryFolder }: { unusableFolder: string; temporaryFolder: string },
-): Promise<never> {
-  const detail = `The folder ${unusableFolder} is on a read-only file system, or belongs to another user. Make it writable, or name another folder with --user-data-dir.`;
+/** Tells the user that nothing can be stored in their data folder, then ends the program. */
+export async function endForUnusableFolder(shell: DesktopShell, folder: string): Promise<never> {
+  const detail = `The folder ${folder} is on a read-only file system, or belongs to another user. Make it writable, or name another folder with --user-data-dir.`;
   console.error(`Vellmar cannot store its data. ${detail}`);
   await shell.firstWindow.close();
   await showMessageBox(shell, {
@@ -17,7 +13,5 @@ export async function endForUnusableFolder(
     detail,
     buttons: ["OK"],
   });
-  await shell.close();
-  await rm(temporaryFolder, { recursive: true, force: true });
-  process.exit(1);
+  return shell.exit(1);
 }
