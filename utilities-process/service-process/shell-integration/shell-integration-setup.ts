@@ -35,6 +35,8 @@ const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
 /** On a slow line an answer takes some round trips; on a host whose folders hang, it never comes. */
 const ANSWER_LIMIT_MS = 5000;
+/** How long to wait for a pause of a user who types from the first prompt on. */
+const TYPING_PATIENCE_MS = 5000;
 /** How long output is held back so that the screen does not show what is typed, if all goes well. */
 const HIDDEN_TYPING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
@@ -45,6 +47,8 @@ const LONGEST_REPORT = 100;
 const CLEAR_LINE = "\x05\x15";
 
 const failed = (reason: ShellIntegrationFailure): ShellIntegrationStatus => ({ type: "failed", reason });
+/** The user has typed something, and so may have changed who reads. */
+const interrupted = failed("data timeout");
 
 /** Installs shell integration in a remote shell that has just opened, once it waits at a prompt. */
 export async function setUpShellIntegration(options: SetupOptions): Promise<void> {
@@ -58,20 +62,30 @@ export async function setUpShellIntegration(options: SetupOptions): Promise<void
   onStatus({ type: "started" });
   const failure = await firstOutput;
   if (failure) return onStatus(failed(failure));
-  // The user was faster, and has begun a line.
-  if (typed.isLineOpen) return onStatus(failed("data timeout"));
-  onStatus(await install(promptSeenAt, options));
+  const end = promptSeenAt + TYPING_PATIENCE_MS;
+  let since = promptSeenAt;
+  const isUserPausing = () => !typed.isLineOpen && typed.lastAt <= since;
+  let status = await install(isUserPausing, options);
+  // Somebody who types at once is not disturbed.
+  while (status === interrupted && performance.now() < end) {
+    since = performance.now();
+    await delay(QUIET_MS);
+    status = await install(isUserPausing, options);
+  }
+  onStatus(status);
 }
 
 /** Installs shell integration in a shell that is in use; its output in the meantime is shown afterwards. */
 export async function runShellIntegrationSetup(options: SetupOptions): Promise<false> {
-  const { shell, output, onStatus } = options;
+  const { shell, output, typed, onStatus } = options;
   const release = output.hold();
   try {
     const startedAt = performance.now();
     onStatus({ type: "started" });
     const type = await answerOfHost(shell.getType());
-    const status = type?.echoSupported ? await install(startedAt, options) : failed("unsupported shell");
+    const status = type?.echoSupported
+      ? await install(() => typed.lastAt <= startedAt, options)
+      : failed("unsupported shell");
     // The prompt follows right after the acknowledgement, so wait a moment and release it in one piece.
     if (status.type === "succeeded")
       await delay(SAMPLING_MS - ((performance.now() - startedAt) % SAMPLING_MS));
@@ -109,18 +123,17 @@ export async function runLocalShellIntegrationSetup(
   return false;
 }
 
-/**
- * Types the script if bash waits for a command, and nothing was typed since then. Anything else would take its lines
- * for commands or answers.
- */
+/** Types the script if bash waits for a command. Anything else would take its lines for commands or answers. */
 async function install(
-  since: number,
+  isUserPausing: () => boolean,
   { shell, output, typed, runBeside, reportSecret }: SetupOptions,
 ): Promise<ShellIntegrationStatus> {
+  if (!isUserPausing()) return interrupted;
   const reader = await answerOfHost(findSessionReader(runBeside));
+  // By now, another program may have been started.
+  if (!isUserPausing()) return interrupted;
   const script = getShellIntegrationScriptLines(reader ?? "", reportSecret);
   if (!script.success) return failed("unsupported shell");
-  if (typed.lastAt > since) return failed("data timeout");
   // The installation is done, or was done before, when the shell reports the typed lines as commands.
   const answer = waitForReports(output, reportSecret, ["B\x07|CommandStarted;"]);
   const end = ["CommandExited;", "ShellPromptEnds"];

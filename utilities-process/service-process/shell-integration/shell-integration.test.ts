@@ -351,33 +351,47 @@ test("a prompt is awaited also when slow start-up files come between it and the 
   }
 });
 
-test("what is typed is not drawn, unless the host takes long", async (t) => {
+/** Sets up the shell of a host that prints nothing by itself. */
+function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (typed: TypedInput) => void }) {
   useTestEnvironment(t);
+  const drawn: string[] = [];
+  const output = new ShellOutput({
+    connection: new Connection({ protocol: "ssh" }),
+    charset: "utf-8",
+    sessionLogs: new SessionLogRegistry(),
+    source: { pause() {}, resume() {} },
+    onOutput: (text) => void drawn.push(text),
+  });
+  const typed = new TypedInput();
+  const typing = Promise.withResolvers<string>();
+  const statuses: string[] = [];
+  void setUpShellIntegration({
+    shell: { getType: async () => ({ name: "bash", echoSupported: true }), sendData: typing.resolve },
+    output,
+    typed,
+    async runBeside() {
+      onAsked(typed);
+      return { exitCode: 0, data: "vellmar:above 7\nvellmar:front 8 7 bash\n" };
+    },
+    reportSecret: testReportSecret,
+    onStatus: ({ type }) => statuses.push(type),
+  });
+  return {
+    drawn,
+    statuses,
+    script: typing.promise,
+    print: (text: string) => output.write(Buffer.from(text)),
+  };
+}
+
+test("what is typed is not drawn, unless the host takes long", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const report = (name: string) => `\x1b]4545;${testReportSecret};${name}\x07`;
   for (const isQuick of [true, false]) {
-    const drawn: string[] = [];
-    const output = new ShellOutput({
-      connection: new Connection({ protocol: "ssh" }),
-      charset: "utf-8",
-      sessionLogs: new SessionLogRegistry(),
-      source: { pause() {}, resume() {} },
-      onOutput: (text) => void drawn.push(text),
-    });
-    const print = (text: string) => output.write(Buffer.from(text));
-    const typing = Promise.withResolvers<string>();
-    const statuses: string[] = [];
-    void setUpShellIntegration({
-      shell: { getType: async () => ({ name: "bash", echoSupported: true }), sendData: typing.resolve },
-      output,
-      typed: new TypedInput(),
-      runBeside: async () => ({ exitCode: 0, data: "vellmar:above 7\nvellmar:front 8 7 bash\n" }),
-      reportSecret: testReportSecret,
-      onStatus: ({ type }) => statuses.push(type),
-    });
+    const { drawn, statuses, script, print } = setUpSilentShell(t, {});
     print("own> ");
     t.mock.timers.tick(1000);
-    print(await typing.promise);
+    print(await script);
     assert.deepEqual(drawn, ["own> "]);
     if (isQuick) print(`${report("B")}${report("CommandExited;0")}${report("ShellPromptEnds")}`);
     else t.mock.timers.tick(500);
@@ -385,6 +399,23 @@ test("what is typed is not drawn, unless the host takes long", async (t) => {
     assert.equal(drawn.length, 2);
     assert.deepEqual(statuses, isQuick ? ["started", "succeeded"] : ["started"]);
   }
+});
+
+test("a user who types at once is not disturbed, and gets the integration in the next pause", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let questions = 0;
+  const { script, print } = setUpSilentShell(t, {
+    onAsked(typed) {
+      if (questions++ === 0) typed.add("vim\r");
+    },
+  });
+  const typed = script.then(() => questions);
+  print("own> ");
+  for (let second = 0; second < 3; second++) {
+    t.mock.timers.tick(1000);
+    await new Promise(setImmediate);
+  }
+  assert.equal(await typed, 2);
 });
 
 test("the typed integration fits into a terminal's input queue, so that no part of it is echoed", (t) => {
