@@ -71,9 +71,13 @@ test("a failed sync is repeated within half a minute, then less and less often, 
     fail(failure);
     assert.equal(await within(60 * 60), 0);
   }
+  for (let edits = 0; edits < 10; edits++) {
+    fail({ status: 503 });
+    dispatch(sync.request("does-not-block-ui"));
+    assert.equal(await within(60 * 60), 0, "another sync has taken its place");
+  }
   fail({ status: 503 });
-  dispatch(sync.request("does-not-block-ui"));
-  assert.equal(await within(60 * 60), 0, "another sync has taken its place");
+  assert.equal(await within(30), 1);
   fail({ status: 503 });
   dispatch(logout.success({} as never, "1"));
   assert.equal(await within(60 * 60), 0, "the user has logged out");

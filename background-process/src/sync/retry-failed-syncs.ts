@@ -9,7 +9,7 @@ import { type SyncFailure, sync } from "#shared/state/sync.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 
 const FIRST_MS = 15_000;
-const LONGEST_MS = 30 * 60 * 1000;
+const LONGEST_MS = 10 * 60 * 1000;
 
 /** Every request that ends so asks the user for something, and what they do about it leads to a sync by itself. */
 const needsUser = (failure: unknown) => hasStatus(failure, 401, CloudStatus.accessBlocked);
@@ -35,8 +35,9 @@ export function* retryFailedSyncs(
 
     // Without the random part, all devices would come back to a busy service at once.
     const waiting = delay(pause * (1 + Math.random()));
-    pause = Math.min(pause * 2, LONGEST_MS);
     const { isDue } = yield* race({ isDue: waiting, isReplaced: take([sync.request, logout.success]) });
+    // Whatever else has asked for a sync starts anew: many edits during a failure must not prolong it.
+    pause = isDue ? Math.min(pause * 2, LONGEST_MS) : firstMs;
     if (isDue && !facade.isLoggedOut()) yield* put(sync.request("does-not-block-ui"));
   }
 }
