@@ -1,13 +1,16 @@
 import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
+import { hasStatus } from "#shared/failure.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import {
   attributesOf,
   CONNECTION_LOST,
+  PERMISSION_DENIED,
   type SftpAttributes,
   type SftpEntry,
-  type SftpError,
+  SftpError,
   sftpAnswer,
+  UNSUPPORTED,
 } from "./sftp-answer.ts";
 import { isLinkOrderKnown } from "./ssh2-extension.ts";
 
@@ -51,7 +54,7 @@ export class SftpLinks {
   async make(linkPath: string, targetPath: string, finalPath = linkPath): Promise<void> {
     this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
     const areSwapped = await this.#areSwapped.catch((error) => {
-      // Another folder may allow links, and hidden names.
+      // Another folder may allow links, and their removal.
       this.#areSwapped = undefined;
       if (!isLinkOrderKnown(this.#sftp)) throw error;
       return false;
@@ -147,7 +150,7 @@ export class SftpLinks {
 
   /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
   async #tryOut(folder: string): Promise<boolean> {
-    const [target, link] = [posix.join(folder, temporaryName()), posix.join(folder, temporaryName())];
+    const [target, link] = await this.#findFreePaths(folder);
     const isThere = (path: string) =>
       Promise.any([this.read(path), this.#describeByServer(path)]).then(
         () => true,
@@ -160,6 +163,20 @@ export class SftpLinks {
     if (!isSwapped && !isRight) await this.#describeByServer(link);
     await this.#tryFollowing(link, isSwapped!).catch(() => {});
     return isSwapped!;
+  }
+
+  /** Two free paths at which a link can be removed again. Some servers forbid that for hidden names. */
+  async #findFreePaths(folder: string): Promise<[string, string]> {
+    const hidden = [temporaryName(), temporaryName()] as const;
+    for (const [target, link] of [hidden, hidden.map((name) => name.slice(1))]) {
+      const paths: [string, string] = [posix.join(folder, target!), posix.join(folder, link!)];
+      const isForbidden = await this.#remove(paths[0]).then(
+        () => false,
+        (error) => hasStatus(error, PERMISSION_DENIED, UNSUPPORTED),
+      );
+      if (!isForbidden) return paths;
+    }
+    throw new SftpError(PERMISSION_DENIED);
   }
 
   /** Looks at a new link that leads to something. */

@@ -101,6 +101,11 @@ export class Sftp {
     return attributesOf(await sftpAnswer<SftpAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
+  /** Whether the server has shown that it renames what a link leads to, and not the link itself. */
+  get followsLinks(): boolean {
+    return this.#links.areFollowed;
+  }
+
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
   symlink(linkPath: string, targetPath: string, finalPath?: string): Promise<void> {
     return this.#links.make(linkPath, targetPath, finalPath);
@@ -147,7 +152,7 @@ export class Sftp {
    * connection comes between them. Rejects unless the path has been taken.
    */
   async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
-    if (this.#links.areFollowed) {
+    if (this.followsLinks) {
       // Renaming a link can take several steps there, which the second request must not overtake.
       await this.rename(path, asidePath);
       return this.rename(replacementPath, path);

@@ -15,6 +15,8 @@ export interface FileWriter {
 
 /** A host, this machine's disk, or the disk around the sandbox. A copy works the same between any two. */
 export interface FileSystemClient {
+  /** Links can only be removed and made anew, not renamed. Known once one has been made or looked at. */
+  readonly followsLinks: boolean;
   end(): void;
   realpath(path: string): Promise<string>;
   /** A signal ends a listing that may be endless, at the server's next answer. */

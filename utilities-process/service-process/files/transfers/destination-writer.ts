@@ -158,14 +158,19 @@ export class DestinationWriter {
     await client.symlink(path, target, finalPath).catch(async (error) => {
       const old = await client.getAttrs(path).catch(() => undefined);
       if (!old || !isSymbolicLink(old)) throw error;
-      const oldTarget = await client.readlink(path);
+      const oldTarget = await client.readlink(path, old.size);
       if (oldTarget === target) return;
+      if (!link.mayExist || namesake !== link) throw error;
+      if (client.followsLinks) {
+        await client.unlink(path);
+        return client.symlink(path, target, finalPath).catch(async (error) => {
+          await client.symlink(path, oldTarget).catch(() => {});
+          throw error;
+        });
+      }
       const made = this.#places.pathBeside(path);
       try {
         await client.symlink(made, target, finalPath);
-        // Some servers tell only to which place a link leads. Then it shows here that the old one is the same.
-        if ((await client.readlink(made)) === oldTarget) return await this.#places.clear(made);
-        if (!link.mayExist || namesake !== link) throw error;
         await this.#places.placeFile(made, path);
       } catch (error) {
         await this.#places.clear(made);

@@ -63,7 +63,7 @@ async function checkServer(
   const unchanged = join(host.currentPath, "site/releases/index");
   const { ino } = lstatSync(unchanged);
   await upload("merge", { ...site, ...newer, "site/media/new": "new" });
-  assert.equal(lstatSync(unchanged).ino, ino);
+  if (!makesLinksAbsolute) assert.equal(lstatSync(unchanged).ino, ino);
   const merged = { ...site, ...newer, ...onlyThere, "media/new": "new" };
   assertHostHolds(merged);
 

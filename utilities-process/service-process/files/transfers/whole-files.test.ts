@@ -192,14 +192,14 @@ test("a file on this machine that is written over keeps its access list, and get
   assert.equal(readTree(destination.currentPath)["t/private"], "640: new");
 });
 
-test("new files also reach a server that lets nobody rename them, or has no hidden names", async (t) => {
+test("new files and links also reach a server that lets nobody rename them, or has no hidden names", async (t) => {
   const { open, prepare } = await startFiles(t);
   const hostDenying = async (requests: string) =>
     (await startTestHost(t, [`ForceCommand /usr/lib/openssh/sftp-server -P ${requests}`])).host;
   const folder = temporaryFolder(t);
   writeTree(folder, { ".ftpaccess": 'PathDenyFilter "(^|/)\\\\.[^/]*$"\n' });
   const withoutHiddenNames = await startProftpd(t);
-  const tree = { small: "1", run: "#!/bin/sh", large: "x".repeat(3_000_000) };
+  const tree = { small: "1", run: "#!/bin/sh", large: "x".repeat(3_000_000), link: "-> small" };
   const source = await open("local", tree);
   for (const [host, mayRemove] of [
     [await hostDenying("rename,posix-rename"), true],
