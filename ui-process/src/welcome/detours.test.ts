@@ -51,6 +51,16 @@ test("the welcome flow off its main road", async (t) => {
     await button(page, "go back").click();
   });
 
+  await t.test("whoever has mistyped a new address logs in with the former one", async () => {
+    const { api, email, securityToken } = await signUp(service);
+    await api.changeEmail({ email: `mistyped.${email}`, security_token: await securityToken() });
+    await button(page, "Log in").click();
+    await enter(page, "Email", email);
+    await field(page, "Password").waitFor();
+    await button(page, "go back").click();
+    await button(page, "Create free account").click();
+  });
+
   await t.test("a reset for another address leaves the provider's account behind", async () => {
     const [ann, bob] = [await signUp(service), await signUp(service)];
     await answerProvider(await openProvider(page, "Continue with Google"), ann.email);
