@@ -10,7 +10,7 @@ import {
 import { SftpFile } from "./sftp-file.ts";
 import { SftpLinks } from "./sftp-links.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
-import { canRenameOver, sendTogether, widenSftpWindow } from "./ssh2-extension.ts";
+import { canRenameOver, widenSftpWindow } from "./ssh2-extension.ts";
 
 const EXTRA_WINDOW_BYTES = 8 * 1024 * 1024;
 /** A server names about 100 entries in one answer, so a large folder takes hundreds of requests. */
@@ -148,8 +148,8 @@ export class Sftp {
   }
 
   /**
-   * Moves what has a path aside, and something else there. Both requests leave together, so that hardly any loss of the
-   * connection comes between them. Rejects unless the path has been taken.
+   * Moves what has a path aside, and something else there. Both requests leave in one piece, since the socket gathers
+   * them, so that hardly any loss of the connection comes between them. Rejects unless the path has been taken.
    */
   async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
     if (this.followsLinks) {
@@ -157,9 +157,10 @@ export class Sftp {
       await this.rename(path, asidePath);
       return this.rename(replacementPath, path);
     }
-    const [moved, taken] = await sendTogether(this.#sftp, () =>
-      Promise.allSettled([this.rename(path, asidePath), this.rename(replacementPath, path)]),
-    );
+    const [moved, taken] = await Promise.allSettled([
+      this.rename(path, asidePath),
+      this.rename(replacementPath, path),
+    ]);
     if (taken.status === "fulfilled") return;
     if (moved.status === "rejected") throw moved.reason;
     // A server that works on several requests at once may have begun with the second.

@@ -30,6 +30,7 @@ import {
 } from "./port-forwarding.ts";
 import { type Proxy, passProxy } from "./proxy.ts";
 import { Sftp } from "./sftp.ts";
+import { acknowledgeAtOnce } from "./socket-options.ts";
 import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
 import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
@@ -126,6 +127,8 @@ export class SshClient {
   #pending = new Set<(error: SshError) => void>();
   #shells = new Map<Promise<void>, () => void>();
   #forwards = new Set<Forward>();
+  /** Set by the first forward. */
+  #acknowledging: Promise<void> | undefined;
 
   /** Connects and logs in, reporting progress through the callbacks. */
   static connect(options: SshClientOptions): SshClient {
@@ -383,6 +386,10 @@ export class SshClient {
     // The port may open just after the connection has ended.
     opening.then((forward) => this.#hasEnded && forward.close()).catch(() => {});
     const forward = await this.#untilEnd(opening);
+    // Without a shell, a server does not hurry with small packets.
+    this.#acknowledging ??= acknowledgeAtOnce(this.#socket).catch(({ message }: Error) =>
+      this.#options.logger.debug(`Forwards may be slow: ${message}`),
+    );
     this.#forwards.add(forward);
     forward.closed.then(() => this.#forwards.delete(forward));
     return forward;

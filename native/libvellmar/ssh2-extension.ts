@@ -305,7 +305,6 @@ interface SftpInsides {
   _maxReadLen: number;
   _maxWriteLen: number;
   _protocol: { channelWindowAdjust(id: number, bytes: number): void };
-  _client: { _sock?: Duplex };
   outgoing: { id: number };
   _isOpenSSH: boolean;
   _extensions: Record<string, string>;
@@ -324,17 +323,6 @@ export function largestSftpRequest(sftp: SFTPWrapper): number {
 export function widenSftpWindow(sftp: SFTPWrapper, bytes: number): void {
   const { _protocol, outgoing } = sftp as unknown as SftpInsides;
   _protocol.channelWindowAdjust(outgoing.id, bytes);
-}
-
-/** Lets the requests that `ask` makes travel in one piece. The package would send a packet for each. */
-export function sendTogether<Answers>(sftp: SFTPWrapper, ask: () => Answers): Answers {
-  const { _sock: socket } = (sftp as unknown as SftpInsides)._client;
-  socket?.cork();
-  try {
-    return ask();
-  } finally {
-    socket?.uncork();
-  }
 }
 
 /**

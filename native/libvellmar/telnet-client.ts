@@ -3,8 +3,8 @@ import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { PtyOptions } from "#shared/connecting/service-provider.ts";
 import type { IpVersion } from "#shared/records/host.ts";
 import { addressFamilies } from "./address-families.ts";
+import { readUrgentDataInLine } from "./socket-options.ts";
 import { type SshError, toSshError } from "./ssh-error.ts";
-import { readUrgentDataInLine } from "./urgent-data.ts";
 
 interface TelnetOptions {
   host: string;
