@@ -10,6 +10,7 @@ import { teamForced2FASelector, userAccountSelector } from "#shared/state/user.t
 import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "OTPFlowDialog";
+const ASK_AGAIN_MS = 10_000;
 
 const contactChanged = createLocalAction<void>("SERVICE_CONTACT_CHANGED");
 
@@ -32,7 +33,11 @@ export function* watchForcedTwoFactor({ api, dispatch }: Pick<ApiFacade, "api" |
     if (isRequired && contact.isAnswering) {
       const request = { dialog: DIALOG, target: "all-windows", props: { entryPoint: "forced2FA" } } as const;
       if (open.length === 0) yield* put(showDialogImpl.request(request));
-      return;
+      // Nothing else may ask the service for a long time. Any news begins this anew.
+      while (true) {
+        yield* delay(ASK_AGAIN_MS);
+        yield* put(refreshUserProfile.request());
+      }
     }
     // It may have been set up in this very dialog, which now shows its success.
     if (hasTwoFactor && open.length > 0) yield* delay(TWO_FACTOR_SUCCESS_MS);

@@ -162,6 +162,10 @@ test("where the team requires two-factor sign-in, a member can only set it up or
   line.release();
   await device.ask("REFRESH_USER_PROFILE");
   await shows(page, "Two-factor authentication is required");
+  line.refuse();
+  await dialog.waitFor({ state: "detached" });
+  line.release();
+  await shows(page, "Two-factor authentication is required");
   await page.keyboard.press("Escape");
   await page.mouse.click(5, 300);
   assert.equal(await dialog.getByRole("button", { name: /close/i }).count(), 0);
