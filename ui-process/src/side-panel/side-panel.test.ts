@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import { Group, type GroupFields } from "#shared/records/group.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { setShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
@@ -8,13 +9,41 @@ import { dispatchAll } from "#testing/forms.ts";
 import { startProgram } from "#testing/program.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { openSidePanel, pressInRow, rowOf, sidePanel, storedSnippets } from "#testing/snippets.ts";
-import { openShells, runOnce, tabOf, untilEqual, untilFocused } from "#testing/tab-bar.ts";
+import {
+  closeTabByButton,
+  openShells,
+  paneOf,
+  runOnce,
+  splitWith,
+  tabOf,
+  untilEqual,
+  untilFocused,
+} from "#testing/tab-bar.ts";
 import { untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+const formOf = (page: Page) => page.locator("[data-right-slider] > [data-holds-keyboard]");
+
+/** As the popup does at a password prompt of the first terminal. */
+const requestIdentity = (page: Page) =>
+  page.evaluate(() => {
+    const { store } = storeForUi;
+    const [terminalId] = Object.keys(store.getState().terminals.all);
+    const type = "OPEN_TERMINAL_NEW_IDENTITY_FORM";
+    store.dispatch({ type, payload: { terminalId }, meta: { scope: "local" } } as never);
+  });
+
+const savedLogins = (page: Page) =>
+  page.evaluate(() =>
+    storeForUi.store
+      .getState()
+      .entities.identities.filter(({ is_visible }) => is_visible)
+      .map(({ username }) => username),
+  );
 
 test("the side panel", async (t) => {
   const page = await (await startProgram(t)).window(3);
   const panel = sidePanel(page);
-  const form = page.locator("[data-right-slider] > [data-holds-keyboard]");
+  const form = formOf(page);
   const state = () => page.evaluate(() => storeForUi.store.getState());
   const { sshd, saveHost } = await startServerWithKey(t, page);
   await trustServer(page, sshd);
@@ -105,26 +134,11 @@ test("the side panel", async (t) => {
   });
 
   await t.test("a new identity is added at the request of the tab's own terminal", async () => {
-    const [terminalId] = Object.keys((await state()).terminals.all);
-    await page.evaluate(
-      (payload) =>
-        storeForUi.store.dispatch({
-          type: "OPEN_TERMINAL_NEW_IDENTITY_FORM",
-          payload,
-          meta: { scope: "local" },
-        } as never),
-      { terminalId },
-    );
+    await requestIdentity(page);
     await form.getByRole("textbox", { name: /Username/ }).fill("admin");
     // Going back to the terminal saves it.
     await page.mouse.click(200, 400);
-    await untilEqual(
-      async () =>
-        (await state()).entities.identities
-          .filter(({ is_visible }) => is_visible)
-          .map(({ username }) => username),
-      ["admin"],
-    );
+    await untilEqual(() => savedLogins(page), ["admin"]);
     await form.waitFor({ state: "detached" });
   });
 
@@ -207,4 +221,37 @@ test("the side panel", async (t) => {
     await untilTerminalSays(page, "remote-42-typed");
     await rowOf(panel, "-typed").waitFor();
   });
+});
+
+test("what is typed beside a focus view outlives the terminal, and is saved when the view goes", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const form = formOf(page).filter({ visible: true });
+  const description = form.getByLabel("Action description");
+  const username = form.getByRole("textbox", { name: /Username/ });
+  await openShells(page, "a", "other", "b");
+  await splitWith(page, "a", "left");
+  await paneOf(page, "b").hover();
+  await paneOf(page, "b").getByRole("button", { name: "Focus mode" }).click();
+  await openSidePanel(page, "Snippets");
+  await sidePanel(page).getByRole("button", { name: "New Snippet" }).click();
+  await description.fill("Load");
+
+  await page.getByRole("list", { name: "Terminals" }).getByRole("listitem", { name: "a" }).click();
+  await tabOf(page, "other").click();
+  await description.waitFor({ state: "detached" });
+  await tabOf(page, "Workspace").click();
+  assert.equal(await description.inputValue(), "Load");
+  await requestIdentity(page);
+  await username.fill("first");
+  await username.press("Escape");
+  await untilEqual(() => savedLogins(page), ["first"]);
+  assert.equal(await description.inputValue(), "Load");
+
+  await form.getByRole("textbox", { name: /^Script/ }).fill("uptime");
+  await page.getByRole("button", { name: "Split view" }).click();
+  await untilEqual(() => storedSnippets(page), ["Load: uptime"]);
+  await requestIdentity(page);
+  await username.fill("second");
+  await closeTabByButton(tabOf(page, "Workspace"));
+  await untilEqual(() => savedLogins(page), ["first", "second"]);
 });

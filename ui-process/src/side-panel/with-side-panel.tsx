@@ -39,10 +39,9 @@ interface WithSidePanelProps {
   children: ReactNode;
 }
 
-/** The form that was opened last. It stays while it slides out. */
+/** A form over the panel. It stays while it slides out. */
 interface PanelForm {
   id: string;
-  type: "snippet" | "identity";
   editedSnippet?: Snippet;
   isOpen: boolean;
 }
@@ -69,14 +68,10 @@ export function WithSidePanel({
   const { classes, cx } = useStyles();
   const { terminalColors } = useThemeColors(scheme);
   const width = useSelector(sidepanelWidthSelector);
-  const [form, setForm] = useState<PanelForm>();
-  const openForm = (type: PanelForm["type"], editedSnippet?: Snippet) =>
-    setForm({ id: crypto.randomUUID(), type, editedSnippet, isOpen: true });
-  const dismissForm = () => {
-    setForm((shown) => shown && { ...shown, isOpen: false });
-    mediator?.terminalApi.focus();
-  };
-  useNewIdentityRequests(tabId, () => openForm("identity"));
+  const focusTerminal = () => mediator?.terminalApi.focus();
+  const snippetForm = usePanelForm(focusTerminal);
+  const identityForm = usePanelForm(focusTerminal);
+  useNewIdentityRequests(tabId, () => identityForm.open());
   useSearchClosedUnderFlow(onScreen && isCovered);
 
   const colors = cx(terminalColors, sidePanelTerminalClasses.main, terminalLook);
@@ -92,25 +87,43 @@ export function WithSidePanel({
             mediator={mediator}
             colorScheme={scheme}
             hideTabs={hideTabs}
-            isUnderForm={form?.isOpen ?? false}
-            onEditSnippet={(snippet) => openForm("snippet", snippet)}
+            isUnderForm={snippetForm.isOpen || identityForm.isOpen}
+            onEditSnippet={snippetForm.open}
           />
         )}
-        {form?.type === "snippet" && (
+        {snippetForm.id && (
           <SidePanelSnippetForm
-            key={form.id}
-            isOpen={form.isOpen}
-            isHidden={width === 0}
-            editedSnippet={form.editedSnippet}
-            onDismiss={dismissForm}
+            key={snippetForm.id}
+            isOpen={snippetForm.isOpen}
+            isHidden={width === 0 || identityForm.isOpen}
+            editedSnippet={snippetForm.editedSnippet}
+            onDismiss={snippetForm.dismiss}
           />
         )}
-        {form?.type === "identity" && (
-          <TerminalNewIdentityForm key={form.id} isOpen={form.isOpen} onDismiss={dismissForm} />
+        {identityForm.id && (
+          <TerminalNewIdentityForm
+            key={identityForm.id}
+            isOpen={identityForm.isOpen}
+            onDismiss={identityForm.dismiss}
+          />
         )}
       </div>
     </div>
   );
+}
+
+function usePanelForm(onDismissed: () => void) {
+  const [form, setForm] = useState<PanelForm>({ id: "", isOpen: false });
+  return {
+    ...form,
+    /** A form that is open stays as it is: what was typed there is not lost to a second one. */
+    open: (editedSnippet?: Snippet) =>
+      setForm((shown) => (shown.isOpen ? shown : { id: crypto.randomUUID(), editedSnippet, isOpen: true })),
+    dismiss() {
+      setForm((shown) => ({ ...shown, isOpen: false }));
+      onDismissed();
+    },
+  };
 }
 
 function useNewIdentityRequests(tabId: string, open: () => void): void {

@@ -10,13 +10,16 @@ import { WithSidePanel } from "../side-panel/with-side-panel.tsx";
 import { TerminalSurface } from "./terminal-surface.tsx";
 
 interface ConnectedTerminalProps {
-  controller: ConnectionController;
+  /** Undefined while there is no terminal to show. The panel keeps its forms meanwhile. */
+  controller: ConnectionController | undefined;
   tabId: string;
-  scheme: ColorSchemeRecord;
+  scheme: ColorSchemeRecord | undefined;
   onScreen: boolean;
   /** Dims the terminal while it has no session. */
   isDimmedWithoutSession?: boolean;
 }
+
+const neverChanges = () => () => {};
 
 /** A terminal that has a tab or a focus view for itself: beside its panel, and under the questions of its connection. */
 export function ConnectedTerminal({
@@ -27,33 +30,40 @@ export function ConnectedTerminal({
   isDimmedWithoutSession = false,
 }: ConnectedTerminalProps) {
   const dispatch = useDispatch();
-  const { attempt, mediator } = controller;
-  const isCovered = useSyncExternalStore(attempt.state.subscribe, () => controller.isCovered);
+  const id = controller?.mediator.id ?? "";
+  const isCovered = useSyncExternalStore(
+    controller?.attempt.state.subscribe ?? neverChanges,
+    () => controller?.isCovered ?? false,
+  );
   const hasSession = useSelector(
-    (state: RootState) => getTerminal(state, mediator.id)?.connectionProcess === "succeeded",
+    (state: RootState) => getTerminal(state, id)?.connectionProcess === "succeeded",
   );
   return (
     <>
       <WithSidePanel
-        mediator={mediator}
+        mediator={controller?.mediator}
         tabId={tabId}
         scheme={scheme}
         onScreen={onScreen}
         isCovered={isCovered}
       >
-        <TerminalSurface
-          controller={controller}
-          scheme={scheme}
-          onScreen={onScreen}
-          isCovered={isCovered}
-          terminalIsActive={hasSession || !isDimmedWithoutSession}
-        />
+        {controller && scheme && (
+          <TerminalSurface
+            key={id}
+            controller={controller}
+            scheme={scheme}
+            onScreen={onScreen}
+            isCovered={isCovered}
+            terminalIsActive={hasSession || !isDimmedWithoutSession}
+          />
+        )}
       </WithSidePanel>
-      {isCovered && (
+      {controller && isCovered && (
         <FlowPanel
-          attempt={attempt}
+          key={id}
+          attempt={controller.attempt}
           isTabActive={onScreen}
-          onClose={() => dispatch(closeTerminal(mediator.id))}
+          onClose={() => dispatch(closeTerminal(id))}
         />
       )}
     </>

@@ -36,6 +36,11 @@ async function askToDiscard(props: typeof unsavedChangesDialogProps): Promise<"l
 export const leaveIfChanged = async (form: LeavableForm & { hasSaveFailed: boolean }) =>
   form.hasUnsavedChanges ? leaveForm(form, { hasFailedBefore: form.hasSaveFailed }) : "leave";
 
+/** For a form whose place on the page goes away, so that it can ask nothing. */
+export function saveIfPossible(form: LeavableForm): void {
+  if (form.hasUnsavedChanges && form.isValid) form.saveFormInstantly().catch(() => {});
+}
+
 /** Saves a form that the user is leaving, or asks whether to discard what cannot be saved. */
 export async function leaveForm(
   form: LeavableForm,

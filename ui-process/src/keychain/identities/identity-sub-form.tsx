@@ -10,7 +10,7 @@ import { failureNotice } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { type IdentitySubFormProps, useIdentityAutocomplete } from "../../credentials/index.ts";
 import { EntitySubForm, useManualSaveForm } from "../../forms/index.ts";
-import { leaveIfChanged } from "../../forms/slider/leave-form.ts";
+import { leaveIfChanged, saveIfPossible } from "../../forms/slider/leave-form.ts";
 import { Hint, InfoIcon, useMaybeInsideEntity } from "../../kit/index.ts";
 import { IdentityFormContent, useIsIdentityValid } from "./identity-form-content.tsx";
 import { initLinkedEntities, referenceTo } from "./link-entries.ts";
@@ -19,6 +19,8 @@ import { LinkedEntities, LinkedToCard } from "./linked-entities.tsx";
 export interface IdentitySubFormHandle {
   /** Saves what was typed, or asks what becomes of it. */
   leave(): ReturnType<typeof leaveIfChanged>;
+  /** Saves what can be saved, and asks nothing. */
+  save(): void;
 }
 
 /** Edits an identity over the form of a host or group, and links the records that repeated its credentials. */
@@ -70,7 +72,7 @@ export function IdentitySubForm({
     },
   });
 
-  useImperativeHandle(ref, () => ({ leave: () => leaveIfChanged(form) }));
+  useImperativeHandle(ref, () => ({ leave: () => leaveIfChanged(form), save: () => saveIfPossible(form) }));
 
   const owners = new Map(links?.entries.map(({ entity }) => [entity.entityLocalPath, entity]));
   const rows = [...owners].map(([path, entity], index) => ({

@@ -6,7 +6,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { SIDE_PANEL_DEFAULT_WIDTH } from "#shared/state/sidepanel.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import { EntitySubForm } from "../../forms/index.ts";
-import { leaveIfChanged } from "../../forms/slider/leave-form.ts";
+import { leaveIfChanged, saveIfPossible } from "../../forms/slider/leave-form.ts";
 import { RightSlider } from "../../kit/index.ts";
 import { SnippetFormFields } from "../../snippets/form/snippet-form-fields.tsx";
 import { changeSnippetVault } from "../../snippets/form/snippet-rules.ts";
@@ -17,7 +17,7 @@ import { useLeaving } from "./use-leaving.ts";
 
 interface SidePanelSnippetFormProps {
   isOpen: boolean;
-  /** The panel is closed. The form keeps what was typed, and comes back with it. */
+  /** The panel is closed, or shows another form. This one keeps what was typed, and comes back with it. */
   isHidden: boolean;
   editedSnippet?: Snippet;
   onDismiss: () => void;
@@ -36,7 +36,12 @@ export function SidePanelSnippetForm({
   );
   const form = useSnippetForm(snippet);
   const [isAddingTargets, setAddingTargets] = useState(false);
-  const close = useLeaving(() => leaveIfChanged(form), onDismiss);
+  const close = useLeaving({
+    isOpen,
+    leave: () => leaveIfChanged(form),
+    save: () => saveIfPossible(form),
+    onLeft: onDismiss,
+  });
 
   return (
     <RightSlider

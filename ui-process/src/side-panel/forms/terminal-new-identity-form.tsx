@@ -17,7 +17,12 @@ export function TerminalNewIdentityForm({ isOpen, onDismiss }: { isOpen: boolean
     () => new Identity({ is_visible: true, ...applyVaultConfig(defaultVaultToSaveSelector(getState())) }),
   );
   const form = useRef<IdentitySubFormHandle>(null);
-  const close = useLeaving(() => form.current?.leave(), onDismiss);
+  const close = useLeaving({
+    isOpen,
+    leave: () => form.current?.leave(),
+    save: () => form.current?.save(),
+    onLeft: onDismiss,
+  });
   return (
     <RightSlider
       {...holdsKeyboard}

@@ -35,16 +35,13 @@ export function WorkspaceFocusView(props: WorkspaceViewProps) {
     <div className={classes.view} onKeyDownCapture={onMoveWorkspaceFocus(move)}>
       {onScreen && <FocusViewTerminalList {...props} activeTerminalId={shownId} />}
       <div className={classes.terminal} style={{ background: scheme?.backgroundColor }}>
-        {onScreen && controller && scheme && (
-          <ConnectedTerminal
-            key={shownId}
-            controller={controller}
-            scheme={scheme}
-            tabId={tabId}
-            onScreen
-            isDimmedWithoutSession
-          />
-        )}
+        <ConnectedTerminal
+          controller={onScreen ? controller : undefined}
+          scheme={scheme}
+          tabId={tabId}
+          onScreen={onScreen}
+          isDimmedWithoutSession
+        />
         {onScreen && hasRoom && !isCovered && <FocusViewSplitOverlay tabId={tabId} workspace={workspace} />}
       </div>
     </div>
