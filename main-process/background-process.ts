@@ -30,7 +30,7 @@ export function startBackgroundProcess(app: MainApplication): void {
   const background = new BackgroundProcess(app.store, getBootData, [
     environmentArgument(app.options.environment),
   ]);
-  app.actionRetranslator.subscribe(background);
+  app.actionRetranslator.subscribe(background, backgroundProcessId);
   app.runner.run(
     keepRunning(function* serveMails() {
       yield* serveRequests(showMailAgain, (address) => cloudService.showMailAgain(address));

@@ -73,6 +73,29 @@ test("the signalling server", async (t) => {
     assert.deepEqual(await host.next(), { from: guest.peerId, signal: candidateAt("127.0.0.1") });
   });
 
+  await t.test("lets a stranger bother a host only so often, which keeps nobody else out", async (t) => {
+    const host = await hostOf(ada);
+    const [stranger, teammate] = [await newGuest(), await newGuest(bob.facade.api.api_token)];
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+    for (let count = 0; count < 90; count++) {
+      const call = { connectionId: crypto.randomUUID() };
+      stranger.send({ to: host.peerId, signal: { ...offer, ...call } });
+      stranger.send({ to: host.peerId, signal: { ...candidateAt("127.0.0.1"), ...call } });
+    }
+    stranger.send({ to: crypto.randomUUID(), signal: offer });
+    assert.equal((await stranger.next()).signal.type, "refusal");
+    teammate.send({ to: host.peerId, signal: offer });
+    const knocks = [];
+    for (let next = await host.next(); next.from === stranger.peerId; next = await host.next()) {
+      knocks.push(next.signal);
+    }
+    assert.equal(knocks.length, 60);
+    // What follows an offer waits until the host has let its sender in.
+    const { connectionId } = knocks[7];
+    host.send({ to: stranger.peerId, signal: { ...answer, connectionId } });
+    assert.deepEqual((await host.next()).signal, { ...candidateAt("127.0.0.1"), connectionId });
+  });
+
   await t.test("cuts off a guest that sends too much", async () => {
     const [large, busy] = [await newGuest(), await newGuest()];
     const to = crypto.randomUUID();

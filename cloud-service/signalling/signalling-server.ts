@@ -12,6 +12,7 @@ import type { ServiceParts } from "../service-parts.ts";
 import type { ClientSocket } from "../web/client-socket.ts";
 import { Refused } from "../web/refused.ts";
 import { HostIds } from "./host-ids.ts";
+import { Knocks } from "./knocks.ts";
 import { SIGNALLING_SCOPE } from "./signalling-handlers.ts";
 
 /** So long a socket may take to register. */
@@ -28,6 +29,15 @@ interface Host {
   client: ClientSocket;
   accountId: number;
   deviceId: number;
+  knocks: Knocks;
+}
+
+/** A data connection that a guest has offered. */
+interface Call {
+  hostId: string;
+  isAnswered: boolean;
+  /** What follows the offer reaches only a host that has answered it, and so has let the guest in. */
+  held: Signal[];
 }
 
 interface Guest {
@@ -37,10 +47,8 @@ interface Guest {
   /** Unknown for a guest without an account. */
   accountId: number | undefined;
   deviceId: number | undefined;
-  /** The host to which it has made an offer. */
-  hostId?: string;
-  /** The hosts that it has called, by connection id. */
-  calls: Map<string, string>;
+  /** By connection id. */
+  calls: Map<string, Call>;
   signalCount: number;
 }
 
@@ -97,29 +105,53 @@ export class SignallingServer {
     const id = this.#hostIds.claim(deviceId, asked.id);
     const seen = setInterval(() => attempt(() => this.#hostIds.markAsSeen(id)), SEEN_INTERVAL_MS).unref();
     client.socket.on("close", () => clearInterval(seen));
-    return { role: asked.role, id, client, accountId: account.id, deviceId };
+    return { role: asked.role, id, client, accountId: account.id, deviceId, knocks: new Knocks() };
   }
 
-  #pass(sender: Peer, { to, signal }: OutgoingSignal): void {
-    const receiver = this.#peers.get(to);
-    if (sender.role === "host") {
-      const isOwnGuest = receiver?.role === "participant" && receiver.hostId === sender.id;
-      if (isOwnGuest && signal.type !== "offer")
-        this.#send(receiver, { from: sender.id, userId: sender.accountId, signal });
-      return;
-    }
+  #pass(sender: Peer, outgoing: OutgoingSignal): void {
+    if (sender.role === "host") return void this.#passToGuest(sender, outgoing);
     if (++sender.signalCount > MAX_GUEST_SIGNALS) throw new Refused(429, "Too many messages.");
+    this.#passToHost(sender, outgoing);
+  }
+
+  #passToGuest(host: Host, { to, signal }: OutgoingSignal): void {
+    const guest = this.#peers.get(to);
+    if (guest?.role !== "participant" || signal.type === "offer") return;
+    const call = guest.calls.get(signal.connectionId);
+    if (call?.hostId !== host.id) return;
+    this.#send(guest, { from: host.id, userId: host.accountId, signal });
+    if (signal.type === "candidate") return;
+    if (signal.type !== "answer") return void guest.calls.delete(signal.connectionId);
+    call.isAnswered = true;
+    for (const held of call.held.splice(0)) this.#sendFrom(guest, host, held);
+  }
+
+  #passToHost(guest: Guest, { to, signal }: OutgoingSignal): void {
+    const receiver = this.#peers.get(to);
+    const host = receiver?.role === "host" ? receiver : undefined;
+    const { connectionId } = signal;
+    const call = guest.calls.get(connectionId);
+    if (call && call.hostId !== to) return;
     if (signal.type === "offer") {
-      sender.hostId = to;
-      sender.calls.set(signal.connectionId, to);
-    } else if (!["candidate", "hang-up"].includes(signal.type) || sender.hostId !== to) {
-      return;
+      if (!host) return void this.#send(guest, { from: to, signal: { type: "refusal", connectionId } });
+      // A connection that has lost its way offers itself anew.
+      if (!call?.isAnswered) {
+        if (!host.knocks.allows(guest)) return;
+        guest.calls.set(connectionId, { hostId: to, isAnswered: false, held: [] });
+      }
+      this.#sendFrom(guest, host, signal);
+    } else if (!host || !call) return;
+    else if (signal.type === "hang-up") {
+      guest.calls.delete(connectionId);
+      this.#sendFrom(guest, host, signal);
+    } else if (signal.type === "candidate") {
+      if (call.isAnswered) this.#sendFrom(guest, host, signal);
+      else call.held.push(signal);
     }
-    if (receiver?.role === "host")
-      this.#send(receiver, { from: sender.id, userId: sender.accountId, signal });
-    else if (signal.type === "offer") {
-      this.#send(sender, { from: to, signal: { type: "refusal", connectionId: signal.connectionId } });
-    }
+  }
+
+  #sendFrom({ id, accountId }: Guest, host: Host, signal: Signal): void {
+    this.#send(host, { from: id, userId: accountId, signal });
   }
 
   #send({ client }: Peer, incoming: IncomingSignal): void {
@@ -137,11 +169,10 @@ export class SignallingServer {
   }
 
   /** What a guest sees does not pass through here, so only the hosts can end it. */
-  #hangUp({ id, accountId, calls }: Guest): void {
-    for (const [connectionId, hostId] of calls) {
+  #hangUp(guest: Guest): void {
+    for (const [connectionId, { hostId }] of guest.calls) {
       const host = this.#peers.get(hostId);
-      const signal = { type: "hang-up", connectionId } as const;
-      if (host?.role === "host") this.#send(host, { from: id, userId: accountId, signal });
+      if (host?.role === "host") this.#sendFrom(guest, host, { type: "hang-up", connectionId });
     }
   }
 }

@@ -19,17 +19,21 @@ export function takeReceivedAction(received: Action, written: WrittenEvent): Act
   return action;
 }
 
-/** Forwards every action of the main store to all other processes, in the same order. */
+/** Forwards every action of the main store to all other processes, or to its receiver, in the same order. */
 export class ActionRetranslator {
-  #targets = new Set<ActionTarget>();
+  /** With their window ids. */
+  #targets = new Map<ActionTarget, number>();
 
-  subscribe(target: ActionTarget): Dispose {
-    this.#targets.add(target);
+  subscribe(target: ActionTarget, windowId: number): Dispose {
+    this.#targets.set(target, windowId);
     return () => void this.#targets.delete(target);
   }
 
   sendAction(action: Action): void {
     const written = receivedActions.get(action) ?? writeEvent(ACTION_CHANNEL, markLocal(action));
-    for (const target of this.#targets) target.sendAction(written);
+    const receiver = action.meta?.receiver;
+    for (const [target, windowId] of this.#targets) {
+      if (receiver === undefined || receiver === windowId) target.sendAction(written);
+    }
   }
 }

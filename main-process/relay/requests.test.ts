@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Saga } from "redux-saga";
 import { put, take, takeEvery } from "typed-redux-saga";
 import { analytics } from "#shared/actions/analytics.ts";
-import type { Action } from "#shared/actions/create-action.ts";
+import { type Action, createDirectedAction } from "#shared/actions/create-action.ts";
 import { createRequest } from "#shared/actions/create-request.ts";
 import { dispatchRequest, serveRequests } from "#shared/actions/requests.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
@@ -29,7 +29,7 @@ function startMain() {
   runner.run(settleAbandonedRequests);
   return (windowId: number) => {
     const feed = new ReplicaFeed(store, () => ({ windowId, deviceSettings: {} }) as BootData);
-    retranslator.subscribe(feed);
+    retranslator.subscribe(feed, windowId);
     return async (...workflows: Saga[]) => {
       const [near, far] = connectedLinks();
       feed.connect(far);
@@ -92,11 +92,36 @@ test("a product event leaves its process only while somebody receives it", async
   assert.deepEqual(heard, [analyticsServiceFound.type, "@analytics/late", "END"]);
 });
 
+test("an action for one process reaches no other", async () => {
+  const startProcess = startMain();
+  const greet = createDirectedAction<string>("GREET");
+  const heard: Action[] = [];
+  const end = () => take("END");
+  const listen = function* () {
+    yield* takeEvery("*", (action: Action) => void (action.type === greet.type && heard.push(action)));
+  };
+  const [background, third, fourth] = [
+    await startProcess(backgroundProcessId)(listen),
+    await startProcess(3)(listen),
+    await startProcess(4)(listen),
+  ];
+  const ended = [background, third, fourth].map(({ runner }) => runner.run(end).toPromise());
+  background.runner.run(function* () {
+    yield* put(greet("window", 4));
+    yield* put({ type: "END" });
+  });
+  await Promise.all(ended);
+  assert.deepEqual(
+    heard.map(({ payload, meta }) => [payload, meta!.receiver]),
+    [["window", 4]],
+  );
+});
+
 test("a page that stops reading is disconnected and resumes from a new snapshot", async () => {
   const retranslator = new ActionRetranslator();
   const { store } = createMainStore(retranslator);
   const feed = new ReplicaFeed(store, () => ({ windowId: 3, deviceSettings: {} }) as BootData);
-  retranslator.subscribe(feed);
+  retranslator.subscribe(feed, 3);
   const connect = async () => {
     const [near, far] = connectedLinks();
     feed.connect(far);
@@ -138,7 +163,7 @@ test("a replica without records gets all of them when it asks, and every change 
   const feed = new ReplicaFeed(store, () => ({ windowId: 2, deviceSettings: {} }) as BootData, {
     hasRecordsOnRequest: true,
   });
-  retranslator.subscribe(feed);
+  retranslator.subscribe(feed, 2);
   const [near, far] = connectedLinks();
   feed.connect(far);
   const replica = createReplica(near, await receiveBootData<BootData>(near));

@@ -46,7 +46,7 @@ export class AppWindow {
       const feed = new ReplicaFeed(store, (link) => getBootData(id, link), {
         hasRecordsOnRequest: type === "preferences",
       });
-      unsubscribe = actionRetranslator.subscribe(feed);
+      unsubscribe = actionRetranslator.subscribe(feed, id);
       shellWindow.onConnected((link) => feed.connect(link));
     });
     shellWindow.loaded.then(

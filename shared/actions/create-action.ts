@@ -8,6 +8,8 @@ export interface ActionMeta {
   windowId?: number;
   /** "local" keeps an action in the process that dispatched it. */
   scope?: "local";
+  /** The only process that gets the action, besides the main process; for what changes no state. */
+  receiver?: number;
   [detail: string]: unknown;
 }
 
@@ -20,6 +22,11 @@ export type Action<Payload = unknown> = {
 };
 
 export const createAction = createActionMaker;
+
+/** An action for one process. The other windows and the background process do not get it. */
+export function createDirectedAction<Payload>(type: string) {
+  return createActionMaker(type, (payload: Payload, receiver: number) => ({ payload, meta: { receiver } }));
+}
 
 /** An action that only the dispatching process reduces and acts on. */
 export function createLocalAction<Payload = void>(type: string) {

@@ -1,6 +1,6 @@
 import type { IncomingSignal, OutgoingSignal, SignallingConfiguration } from "../cloud/signalling.ts";
 import type { Failure } from "../failure.ts";
-import { createAction } from "./create-action.ts";
+import { createAction, createDirectedAction } from "./create-action.ts";
 import { createRequest } from "./create-request.ts";
 
 // A page cannot reach the cloud service, so the background process holds the signalling sockets of its peers.
@@ -18,8 +18,8 @@ export const registerPeer = createRequest<
   string
 >("REGISTER_PEER");
 
-export const sendSignal = createAction<OutgoingSignal & { socketId: string }>("SEND_SIGNAL");
-export const signalReceived = createAction<IncomingSignal & { socketId: string }>("SIGNAL_RECEIVED");
+export const sendSignal = createDirectedAction<OutgoingSignal & { socketId: string }>("SEND_SIGNAL");
+export const signalReceived = createDirectedAction<IncomingSignal & { socketId: string }>("SIGNAL_RECEIVED");
 export const closeSignallingSocket = createAction<string>("CLOSE_SIGNALLING_SOCKET");
 /** Without an id, all are lost: the background process has been restarted. */
 export const signallingSocketLost = createAction<string | undefined>("SIGNALLING_SOCKET_LOST");

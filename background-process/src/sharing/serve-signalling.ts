@@ -24,7 +24,7 @@ import type { ApiFacade } from "../account/api-facade.ts";
 import { SignallingSocket } from "./signalling-socket.ts";
 
 interface PeerLine {
-  windowId: number | undefined;
+  windowId: number;
   lifetime: AbortController;
   socket?: SignallingSocket;
 }
@@ -64,7 +64,7 @@ export function* serveSignalling(facade: ApiFacade): Workflow {
     const socket = new SignallingSocket(address, api.addresses.agentFor(address), signal);
     const peerId = await socket.register(registration);
     line.socket = socket;
-    socket.on("signal", (incoming) => dispatch(signalReceived({ ...incoming, socketId })));
+    socket.on("signal", (incoming) => dispatch(signalReceived({ ...incoming, socketId }, line.windowId)));
     socket.on("close", () => lines.delete(socketId) && dispatch(signallingSocketLost(socketId)));
     return peerId;
   }
@@ -73,7 +73,7 @@ export function* serveSignalling(facade: ApiFacade): Workflow {
   yield* serveRequests(
     registerPeer,
     async ({ socketId, role, id }, { meta }) => {
-      const line = { windowId: meta?.windowId, lifetime: new AbortController() };
+      const line = { windowId: meta!.windowId!, lifetime: new AbortController() };
       lines.set(socketId, line);
       const patience = setTimeout(close, MULTIPLAYER_REQUEST_TTL, socketId);
       try {

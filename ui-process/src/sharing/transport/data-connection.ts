@@ -1,8 +1,11 @@
 import type { GuestMetadata, Signal } from "#shared/cloud/signalling.ts";
 import { Subject } from "#shared/event-stream.ts";
+import { Allowance } from "#shared/sharing/allowance.ts";
 import { encodeFrame } from "#shared/sharing/frames.ts";
-import { Allowance } from "./allowance.ts";
 import { Backlog } from "./backlog.ts";
+
+/** What a guest may make the host do, besides the typing of whoever has control. */
+const WORK_A_MINUTE = 300;
 
 interface DataConnectionInit {
   connectionId: string;
@@ -32,7 +35,7 @@ export class DataConnection {
   readonly #peerConnection: RTCPeerConnection;
   readonly #channel: RTCDataChannel;
   readonly #init: DataConnectionInit;
-  readonly #allowance = new Allowance();
+  readonly #allowance = new Allowance(WORK_A_MINUTE);
   /** Where signals go: a guest that has registered again has a new address. */
   #address: string;
   #isClosed = false;

@@ -11,6 +11,7 @@ import type { IncomingSignal, OutgoingSignal } from "#shared/cloud/signalling.ts
 import { Subject } from "#shared/event-stream.ts";
 import { failureOf } from "#shared/failure.ts";
 import { MultiplayerError, SERVICE_UNREACHABLE } from "#shared/sharing/multiplayer-error.ts";
+import { backgroundProcessId } from "#shared/window-ids.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import type { SharingContext } from "../sharing-context.ts";
 
@@ -63,7 +64,7 @@ export class SignallingLine {
   }
 
   send(signal: OutgoingSignal): void {
-    this.#context.store.dispatch(sendSignal({ ...signal, socketId: this.#socketId }));
+    this.#context.store.dispatch(sendSignal({ ...signal, socketId: this.#socketId }, backgroundProcessId));
   }
 
   /** A host keeps its id, which stands in the link. A guest gets a new one, and its host answers to that. */
