@@ -5,10 +5,14 @@ import { isMember, teamPresenceEffectSelector } from "#shared/state/presence.ts"
 import { getLettersForAvatar } from "../kit/avatars/get-letters-for-avatar.ts";
 import { getUserColor } from "../kit/avatars/get-user-color.ts";
 import { PresenceEffectIcon, type PresenceIconSize } from "../kit/avatars/presence-effect-icon.tsx";
+import { defineStyles } from "../kit/define-styles.ts";
+import { ellipsis } from "../kit/shared-rules.ts";
 import { GuestIcon } from "./sharing-icons.ts";
 
 /** A participant as the views show them. */
 export interface UIParticipant extends Participant {
+  /** Of a teammate who appears under a name. */
+  address: string | undefined;
   isYou: boolean;
   /** Set while they ask for control. */
   requestId: string | undefined;
@@ -28,6 +32,7 @@ function mapParticipantToUIParticipant(
   return {
     ...participant,
     username: teammate ? teammate.userFullName || teammate.username : username,
+    address: teammate?.userFullName ? teammate.username : undefined,
     isYou: participantId === ownParticipantId,
     requestId: controlRequests.find((request) => request.participantId === participantId)?.id,
     avatar: getAvatar(avatars, userId),
@@ -53,6 +58,30 @@ export function useParticipants(session: SharedConnection | undefined) {
 }
 
 export type Participants = ReturnType<typeof useParticipants>;
+
+const useStyles = defineStyles()({
+  names: { display: "flex", gap: "0.5em", minWidth: 0 },
+  name: { minWidth: 0, ...ellipsis },
+  // However long the name is, it leaves room for this.
+  address: { flexShrink: 0, maxWidth: "100%", opacity: 0.7, ...ellipsis },
+});
+
+/** For whoever may get control: people choose their names themselves, and could take a colleague's. */
+export function NameWithAddress({
+  participant: { username, address },
+  className,
+}: {
+  participant: UIParticipant;
+  className?: string;
+}) {
+  const { classes, cx } = useStyles();
+  return (
+    <span className={cx(classes.names, className)}>
+      <bdi className={classes.name}>{username}</bdi>
+      {address && <span className={classes.address}>{address}</span>}
+    </span>
+  );
+}
 
 export function ParticipantAvatar({
   participant,

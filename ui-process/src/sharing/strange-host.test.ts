@@ -1,6 +1,9 @@
 import { test } from "node:test";
+import { connectByHand } from "#testing/hand-written-peer.ts";
 import {
   joinByLink,
+  openSharingMenu,
+  overlayOf,
   shareTerminal,
   startRestartableCloud,
   startSharer,
@@ -26,4 +29,23 @@ test("a host from outside cannot pass for a teammate", { timeout: 200_000 }, asy
   }, team.owner.userId);
   await joinByLink(guest, link);
   await untilPeopleAre([guest.page], "Outside your team: ada@example.com*", "Guest 1");
+});
+
+test("a request for control names the address of a teammate, who may have taken a colleague's name", {
+  timeout: 200_000,
+}, async (t) => {
+  const cloud = await startRestartableCloud(t);
+  const { owner, add } = await startTeam(t, cloud, "ada");
+  const [bob, mallory] = [await add("bob"), await add("mallory", "Member")];
+  for (const { facade } of [bob, mallory]) {
+    await facade.api.setFullName({ firstName: "Bob", lastName: "Berg" });
+  }
+  const { page } = await startSharer(t, cloud, owner);
+  await openShells(page, "work");
+  const session = mallory.facade.api.api_token;
+  const guest = await connectByHand(t, page, await shareTerminal(page), { session });
+  await guest!.send({ type: "request", requestType: "edit-access", requestId: crypto.randomUUID() });
+  await overlayOf(page).getByRole("button", { name: "Bob Berg mallory@example.com" }).waitFor();
+  const row = (await openSharingMenu(page)).getByRole("listitem", { name: "Bob Berg (mallory@example.com)" });
+  await row.getByText("mallory@example.com").waitFor();
 });

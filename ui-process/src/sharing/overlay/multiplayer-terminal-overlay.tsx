@@ -14,7 +14,7 @@ import { StickyCursorPointer } from "../../terminal/floating/sticky-cursor-point
 import { useTerminalFloatingLayerId } from "../../terminal/floating/terminal-floating-layer.tsx";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
 import { multiplayerColors, useMultiplayerColors } from "../multiplayer-colors.ts";
-import { ParticipantAvatar, type UIParticipant, useParticipants } from "../participants.tsx";
+import { NameWithAddress, ParticipantAvatar, type UIParticipant, useParticipants } from "../participants.tsx";
 import { EnterKeyIcon, SharingIcon } from "../sharing-icons.ts";
 import { useMultiplayerOverlayState } from "./use-multiplayer-overlay-state.ts";
 
@@ -186,7 +186,12 @@ function Panel({ type, activeIndex, setActiveIndex, chooseRow, controlOwner, req
         <>
           <Row icon={sharingIcon}>Remote control requests</Row>
           {requesters.map((each, index) => (
-            <Choice key={each.participantId} icon={avatarOf(each)} text={each.username} {...listed(index)} />
+            <Choice
+              key={each.participantId}
+              icon={avatarOf(each)}
+              text={<NameWithAddress participant={each} />}
+              {...listed(index)}
+            />
           ))}
           <Choice icon={dismissIcon} text="Reject all" {...listed(requesters.length)} />
         </>
@@ -219,7 +224,7 @@ function Row({ icon, children }: { icon: ReactNode; children: ReactNode }) {
 
 interface ChoiceProps {
   icon: ReactNode;
-  text: string;
+  text: ReactNode;
   isActive: boolean;
   onChoose(): void;
   onHover?(): void;

@@ -16,7 +16,12 @@ import {
 import { DISPLAY_LINK_COPIED_TIMEOUT } from "#shared/terminal/multiplayer.ts";
 import { CrownIcon } from "../../kit/icons/interface-icons.tsx";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
-import { ParticipantAvatar, type Participants, type UIParticipant } from "../participants.tsx";
+import {
+  NameWithAddress,
+  ParticipantAvatar,
+  type Participants,
+  type UIParticipant,
+} from "../participants.tsx";
 import { KeyboardIcon } from "../sharing-icons.ts";
 import { copyInviteLink } from "../use-multiplayer-sharing.ts";
 import { CopyLinkButton, MenuButton, MenuHeader } from "./menu-parts.tsx";
@@ -115,7 +120,7 @@ interface ParticipantMenuItemProps {
 function ParticipantMenuItem({ sessionId, member, me }: ParticipantMenuItemProps) {
   const { classes, cx } = useMenuStyles();
   const dispatch = useDispatch();
-  const { participantId, username, isYou, isHost, isControlOwner, requestId } = member;
+  const { participantId, username, address, isYou, isHost, isControlOwner, requestId } = member;
   const canGiveControl = me.isHost || me.isControlOwner;
 
   function giveControl(): void {
@@ -128,7 +133,7 @@ function ParticipantMenuItem({ sessionId, member, me }: ParticipantMenuItemProps
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard uses the row's button, whose click arrives here
     <li
-      aria-label={username}
+      aria-label={address ? `${username} (${address})` : username}
       className={cx(classes.row, canGiveControl && requestId && classes.asking)}
       onClick={giveControl}
     >
@@ -136,7 +141,7 @@ function ParticipantMenuItem({ sessionId, member, me }: ParticipantMenuItemProps
         <ParticipantAvatar participant={member} size="medium" />
         {isHost && <CrownIcon aria-label="Host" className={classes.crown} />}
       </span>
-      <span className={classes.name}>{username}</span>
+      <NameWithAddress participant={member} className={classes.name} />
       {isYou && <span className={classes.badge}>You</span>}
       {isYou && requestId && (
         <span className={classes.badge}>
