@@ -15,5 +15,7 @@ test("a new window opens next to the focused one, within its screen", () => {
   assert.deepEqual(place(area(1800, 400, 800, 530)), area(1000, 30, 800, 530));
   const settings = { width: 1100, height: 680 };
   assert.deepEqual(place(area(1000, 30, 1600, 900), settings, settings), area(1032, 62, 1100, 680));
+  const larger = { width: 2000, height: 1000 };
+  assert.deepEqual(place(area(1100, 50, 800, 600), larger, larger), screen);
   assert.equal(placeByFocusedWindow(undefined), undefined);
 });

@@ -7,7 +7,7 @@ import { setSettingsOpenState } from "#shared/state/ui.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
 import type { MainApplication } from "../application/main-application.ts";
 import { AppWindow } from "./app-window.ts";
-import { placeByFocusedWindow } from "./placement.ts";
+import { fitToScreen, placeByFocusedWindow } from "./placement.ts";
 
 const size = { width: 1100, height: 680 };
 
@@ -40,10 +40,12 @@ export function* watchSettingsWindow(app: MainApplication): Workflow {
 }
 
 function openWindow(app: MainApplication): AppWindow {
+  const { focusedWindow, windows } = app.shell;
+  const screen = windows.find(({ workArea }) => workArea)?.workArea;
   const options = {
     page: "ui-process/src/settings-process/main.html",
     query: { type: "preferences" },
-    bounds: placeByFocusedWindow(app.shell.focusedWindow, size, size) ?? size,
+    bounds: placeByFocusedWindow(focusedWindow, size, size) ?? fitToScreen(size, screen),
   };
   const shellWindow = app.shell.openWindow(options, settingsWindowId);
   const window = new AppWindow(shellWindow, { ...app.windowServices, type: "preferences" });

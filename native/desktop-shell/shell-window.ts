@@ -171,7 +171,7 @@ export class ShellWindow extends EventEmitter<{
       placeChanged: async (workArea) => {
         this.workArea = workArea;
         this.place = await this.#withPage((page) => page.getPlace());
-        if (this.place) this.#keepMinimumSize(this.place);
+        if (this.place) this.#keepMinimumSize(this.place, workArea);
         if (this.place) this.emit("moved", this.place);
         return this.place?.state ?? "normal";
       },
@@ -205,9 +205,10 @@ export class ShellWindow extends EventEmitter<{
     this.#closing.resolve();
   }
 
-  #keepMinimumSize({ bounds, state }: WindowPlace): void {
-    const width = Math.max(bounds.width, this.minimumSize.width);
-    const height = Math.max(bounds.height, this.minimumSize.height);
+  #keepMinimumSize({ bounds, state }: WindowPlace, workArea: Area): void {
+    // A small screen may have less room.
+    const width = Math.max(bounds.width, Math.min(this.minimumSize.width, workArea.width));
+    const height = Math.max(bounds.height, Math.min(this.minimumSize.height, workArea.height));
     const isTooSmall = width > bounds.width || height > bounds.height;
     if (isTooSmall && state === "normal") void this.setBounds({ width, height });
   }
