@@ -2,4 +2,5 @@ import { workerData } from "node:worker_threads";
 import { build } from "vite";
 
 const { root, outDir } = workerData as { root: string; outDir: string };
-await build({ root, logLevel: "warn", build: { outDir, emptyOutDir: false } });
+// Read as it is, the configuration leaves no temporary file in the program's folder.
+await build({ root, configLoader: "native", logLevel: "warn", build: { outDir, emptyOutDir: false } });

@@ -1,5 +1,17 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
 import { join } from "node:path";
+import { attempt } from "#shared/result.ts";
+import { findUserDataPath } from "./user-data-path.ts";
 
 export const root = join(import.meta.dirname, "..");
 
@@ -9,7 +21,10 @@ interface BuiltFolderOptions {
   /** Shown to the user, and used as the folder's name. */
   name: string;
   sources: string[];
-  /** The build contains absolute paths, so it is invalid once the program has been moved. */
+  /**
+   * The build contains absolute paths, so it is invalid once the program has been moved, and it needs the packages
+   * beside it.
+   */
   isTiedToPlace?: boolean;
   /** Builds into a folder that does not exist yet. */
   build(folder: string): Promise<unknown>;
@@ -21,18 +36,23 @@ const changes = new Map<string, number>();
 /** Returns the latest build of the sources, building it first if they have changed. */
 export async function getBuiltFolder(options: BuiltFolderOptions): Promise<string> {
   const { name, sources, isTiedToPlace, build } = options;
-  // Holds one folder per build, named by its start time. A running instance keeps using the build that it started
-  // with.
-  const builds = join(root, "dist", name + (isTiedToPlace ? root.replaceAll(/\W+/g, "-") : ""));
-  mkdirSync(builds, { recursive: true });
-  const times = readdirSync(builds).map(Number);
-  const latest = Math.max(0, ...times);
-  if (latest > Math.max(...sources.map(lastChange))) return keepInUse(join(builds, String(latest)));
+  const changedAt = Math.max(...sources.map(lastChange));
+  // Each holds one folder per build, named by its start time. A running instance keeps using the build that it started
+  // with. Whoever may not write to the program's folder, which belongs to another user, builds for themselves.
+  const folders = isTiedToPlace
+    ? [join(root, "dist", name + root.replaceAll(/\W+/g, "-"))]
+    : [join(root, "dist", name), join(findUserDataPath(process.argv.slice(2)), "builds", name)];
+  for (const folder of folders) {
+    const latest = Math.max(0, ...timesIn(folder));
+    if (latest > changedAt) return keepInUse(join(folder, String(latest)));
+  }
 
+  const builds = findWritable(folders);
+  const times = timesIn(builds);
   console.log(`Building the ${name} …`);
   const startedAt = Date.now();
   // Several instances may build at once, each in its own folder, which only counts as a build once it is complete.
-  const unfinished = join(root, `dist/unfinished-${name}-${process.pid}`);
+  const unfinished = join(builds, `../unfinished-${name}-${process.pid}`);
   await build(unfinished);
   const finished = join(builds, String(startedAt));
   try {
@@ -44,6 +64,19 @@ export async function getBuiltFolder(options: BuiltFolderOptions): Promise<strin
   }
   for (const time of times) removeUnused(join(builds, String(time)));
   return keepInUse(finished);
+}
+
+const timesIn = (builds: string): number[] => (existsSync(builds) ? readdirSync(builds).map(Number) : []);
+
+/** Gives the first folder that can be written to, or throws why the last one cannot. */
+function findWritable([folder, ...others]: string[]): string {
+  const outcome = attempt(() => {
+    mkdirSync(folder!, { recursive: true });
+    accessSync(folder!, constants.W_OK);
+  });
+  if (outcome.ok) return folder!;
+  if (others.length === 0) throw outcome.error;
+  return findWritable(others);
 }
 
 function lastChange(source: string): number {

@@ -1,5 +1,6 @@
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { explainFailure } from "#shared/failure.ts";
 import { getBuiltFolder, root } from "./built-folder.ts";
 
 const scripts = [
@@ -38,7 +39,7 @@ export async function bundleProcesses(): Promise<void> {
       build: bundle,
     });
   } catch (error) {
-    console.error("Vellmar runs from its sources, since they could not be bundled.", error);
+    console.error(`Vellmar runs from its sources, since they could not be bundled: ${explainFailure(error)}`);
   }
 }
 

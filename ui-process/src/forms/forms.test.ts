@@ -133,6 +133,11 @@ test("a form of a stored host", async (t) => {
     assert.equal(await field(page, "Label").inputValue(), "alpha");
     await card(page, "alpha").and(page.locator("[aria-selected=true]")).waitFor();
 
+    const asked = page.waitForEvent("dialog");
+    await page.close({ runBeforeUnload: true });
+    assert.equal((await asked).type(), "beforeunload");
+    await (await asked).dismiss();
+
     await card(page, "beta").click();
     await page.getByRole("button", { name: "Discard changes" }).click();
     await panel(page).locator('input[value="beta"]').waitFor();

@@ -51,12 +51,14 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     await page.getByRole("button", { name: "New snippet", exact: true }).click();
     assert.ok(await form("New Snippet").getByRole("button", { name: "Run" }).isDisabled());
     await form("New Snippet").getByLabel("Action description").fill("Sign");
+    const scriptField = form("New Snippet").getByRole("textbox", { name: /^Script/ });
+    assert.equal(await scriptField.getAttribute("aria-invalid"), "false");
+    await scriptField.focus();
     await form("New Snippet").getByRole("combobox", { name: "Package" }).fill("Chores");
+    await scriptField.and(page.locator("[aria-invalid=true]")).waitFor();
     await page.keyboard.press("Enter");
     await form("New Snippet").getByRole("button", { name: "Remove" }).waitFor();
-    await form("New Snippet")
-      .getByRole("textbox", { name: /^Script/ })
-      .fill(script);
+    await scriptField.fill(script);
     await untilStored(`Chores/Sign: ${script}`);
 
     await program.quit();

@@ -6,7 +6,7 @@ import { requestConfirmDialog } from "../dialogs/promised-dialogs.ts";
 type ClosingGuard = () => string | undefined;
 
 const guards = new Set<ClosingGuard>();
-const warnings = () => [...guards].flatMap((guard) => guard() ?? []);
+const warnings = () => [...new Set([...guards].flatMap((guard) => guard() ?? []))];
 let question: Promise<boolean> | undefined;
 
 export function guardClosing(guard: ClosingGuard): Dispose {

@@ -82,6 +82,12 @@ export class FormSaver<Entity extends FormEntity> {
     return !this.#isDiscarded && (this.#running !== undefined || this.#hasEdits());
   }
 
+  /** Whether what was typed is stored only by the user's doing: by the rest of the required fields, or by Save. */
+  get needsUser(): boolean {
+    const { saveEntity, isAutosave } = this.rules;
+    return saveEntity !== undefined && this.hasUnsavedChanges && !(isAutosave && this.isValid);
+  }
+
   /** Meanwhile the stored record may be missing, because another one is taking its place. */
   get isMoving(): boolean {
     return this.#isMoving;

@@ -1,4 +1,4 @@
-import { type ChangeEvent, useMemo } from "react";
+import { type ChangeEvent, useMemo, useState } from "react";
 import { useSelector } from "react-redux";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -17,6 +17,8 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
   const state = useViewState(saver.state);
   const { editableEntity, baseEntity } = state;
   const { register, focusRequiredFields } = useRegister();
+  const [reached, setReached] = useState<ReadonlySet<string>>(new Set());
+  const markReached = (name: string) => !reached.has(name) && setReached(new Set(reached).add(name));
   const isDisabled = useSelector(
     (root: RootState) => baseEntity.local_id !== null && !canEditVaultDataSelector(root, baseEntity),
   );
@@ -52,7 +54,10 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
     isSaved: baseEntity.local_id !== null && !hasUnsavedChanges,
     isManualSave: !saver.rules.isAutosave,
     register,
-    focusRequiredFields,
+    focusRequiredFields() {
+      const name = focusRequiredFields();
+      if (name) markReached(name);
+    },
     /** The properties of a text input that edits the field. */
     field(name: FieldPath<Entity>, { required = false } = {}) {
       const value = String(getFieldValue(editableEntity, name) ?? "");
@@ -60,8 +65,13 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
         value,
         required,
         disabled: isDisabled,
-        // The mark tells why the changes are not being saved.
-        error: required && value === "" && hasUnsavedChanges,
+        // The mark tells why the changes are not being saved, once the user has left the field empty.
+        error:
+          required &&
+          value === "" &&
+          hasUnsavedChanges &&
+          (reached.has(name) || Boolean(getFieldValue(baseEntity, name))),
+        onBlur: () => markReached(name),
         onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
           void operations.setField(name, target.value),
       });

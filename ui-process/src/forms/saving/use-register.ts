@@ -18,11 +18,13 @@ export function useRegister() {
         fields.set(name, field);
         return field;
       },
-      focusRequiredFields(): void {
+      /** Gives the field's name. */
+      focusRequiredFields(): string | undefined {
         const empty = fields
           .values()
           .find((field) => field.required && !field.value && field.inputRef.current);
         empty?.inputRef.current?.focus();
+        return empty?.name;
       },
     };
   });

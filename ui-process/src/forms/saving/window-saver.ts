@@ -4,6 +4,7 @@ import type { Dispose } from "#shared/dispose.ts";
 import { currentPathSelector } from "#shared/state/navigation.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
+import { guardClosing } from "../../base/window/closing-guards.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import { type FormRules, FormSaver } from "./form-saver.ts";
 import { changesOnlyOwnCredentials } from "./own-credentials.ts";
@@ -30,7 +31,10 @@ export function createSaver<Entity extends FormEntity>(
   });
 }
 
-/** Lets a saver follow the stored copy, and save at once when its screen is left or its window closes. */
+/**
+ * Lets a saver follow the stored copy, and save at once when its screen is left or its window closes. What it cannot
+ * save makes the window ask first.
+ */
 export function connectSaver<Entity extends FormEntity>(
   { store, runner }: WindowStore,
   saver: FormSaver<Entity>,
@@ -45,10 +49,14 @@ export function connectSaver<Entity extends FormEntity>(
   const stopListening = listenToActions(runner, logout.success.type, () => saver.discard());
   const onPageHide = () => saver.flushBeforeUnload();
   window.addEventListener("pagehide", onPageHide);
+  const stopGuarding = guardClosing(() =>
+    saver.needsUser ? "What was typed into the open form is not saved yet." : undefined,
+  );
   saver.followStoredCopy();
   return () => {
     unsubscribe();
     stopListening();
+    stopGuarding();
     window.removeEventListener("pagehide", onPageHide);
   };
 }
