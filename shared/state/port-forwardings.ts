@@ -11,6 +11,8 @@ interface Forwarding {
   localId: number;
   windowId: number | undefined;
   status: "starting" | "connected";
+  /** What the rule said when its tunnel opened, which goes on while the rule is edited. */
+  openRule?: string;
 }
 
 /** Starts a rule in the window that dispatches this, after those that are starting there already. */
@@ -19,10 +21,10 @@ export const startForwarding = createAction("portForwardings/START", (localId: n
   meta: {} as ActionMeta,
 }));
 /** Dispatched by the rule's own window. */
-export const forwardingConnected = createAction("portForwardings/CONNECTED", (localId: number) => ({
-  payload: localId,
-  meta: {} as ActionMeta,
-}));
+export const forwardingConnected = createAction(
+  "portForwardings/CONNECTED",
+  (payload: { localId: number; openRule: string }) => ({ payload, meta: {} as ActionMeta }),
+);
 /** Cancels a rule that is starting, and closes the tunnel of one that runs, whichever window has it. */
 export const stopForwarding = createAction<number>("portForwardings/STOP");
 
@@ -33,10 +35,10 @@ export const portForwardings = createReducer<Forwarding[]>([], (builder) =>
       if (ruleStatus(state, localId) === "disconnected")
         state.push({ localId, windowId, status: "starting" });
     })
-    .addCase(forwardingConnected, (state, { payload: localId, meta: { windowId } }) => {
+    .addCase(forwardingConnected, (state, { payload, meta: { windowId } }) => {
       // Another window may have stopped the rule meanwhile, and even started it again.
-      const own = state.find((each) => each.localId === localId && each.windowId === windowId);
-      if (own) own.status = "connected";
+      const own = state.find((each) => each.localId === payload.localId && each.windowId === windowId);
+      if (own) Object.assign(own, { status: "connected", openRule: payload.openRule });
     })
     .addCase(stopForwarding, (state, { payload: localId }) =>
       state.filter((each) => each.localId !== localId),
@@ -46,8 +48,14 @@ export const portForwardings = createReducer<Forwarding[]>([], (builder) =>
     ),
 );
 
+const forwardingOf = (forwardings: Forwarding[], localId: number | null) =>
+  forwardings.find((each) => each.localId === localId);
+
 export const ruleStatus = (forwardings: Forwarding[], localId: number | null): ForwardingStatus =>
-  forwardings.find((each) => each.localId === localId)?.status ?? "disconnected";
+  forwardingOf(forwardings, localId)?.status ?? "disconnected";
+
+export const openRuleOf = (forwardings: Forwarding[], localId: number | null): string | undefined =>
+  forwardingOf(forwardings, localId)?.openRule;
 
 export const forwardingsOfWindow = ({ portForwardings }: RootState, windowId: number): Forwarding[] =>
   portForwardings.filter((each) => each.windowId === windowId);

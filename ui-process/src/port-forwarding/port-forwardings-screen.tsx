@@ -3,7 +3,7 @@ import { useSelector } from "react-redux";
 import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { PortForwardingRulePresenter } from "#shared/records/presenters.ts";
 import { selectedPortForwardingRulesSelector } from "#shared/state/entity-selectors.ts";
-import { ruleStatus } from "#shared/state/port-forwardings.ts";
+import { openRuleOf, ruleStatus } from "#shared/state/port-forwardings.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { defineStyles, EmptySearchScreen, icons, PlusIcon, ToolbarButtonWithMenu } from "../kit/index.ts";
@@ -65,6 +65,10 @@ export function PortForwardingsScreen({ onScreen }: { onScreen: boolean }) {
   const presenter = useMemo(
     () => ({
       ...PortForwardingRulePresenter,
+      label: (rule: PortForwardingRule) =>
+        (!rule.label && openRuleOf(forwardings, rule.local_id)) || PortForwardingRulePresenter.label(rule),
+      description: (rule: PortForwardingRule) =>
+        openRuleOf(forwardings, rule.local_id) ?? PortForwardingRulePresenter.description(rule),
       icon: (rule: PortForwardingRule) =>
         PortForwardingRulePresenter.icon(rule.clone({ status: ruleStatus(forwardings, rule.local_id) })),
     }),
@@ -98,7 +102,7 @@ export function PortForwardingsScreen({ onScreen }: { onScreen: boolean }) {
   const panels = (
     <>
       <PortForwardingSlider forms={forms} commands={commands} presenter={presenter} />
-      <StartPortForwardingDialog onScreen={onScreen} />
+      <StartPortForwardingDialog onScreen={onScreen} onEditRule={commands.editRule} />
     </>
   );
   return (

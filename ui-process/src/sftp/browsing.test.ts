@@ -111,6 +111,9 @@ test("a user browses and changes files in a panel", async (t) => {
       const dialog = page.getByRole("dialog");
 
       await panel.act("old", "Rename");
+      // What is typed replaces the name.
+      await dialog.getByRole("textbox").and(page.locator(":focus")).pressSequentially(".hidden");
+      await dialog.getByText("Name is already used").waitFor();
       for (const [name, refusal] of [
         [".hidden", "Name is already used"],
         ["", "Required"],

@@ -1,5 +1,6 @@
 import { mdiArrowCollapseRight } from "@mdi/js";
 import type { ReactNode } from "react";
+import { NOTICES_ANCHOR } from "../../base/snacks/snack.tsx";
 import {
   type ButtonProps,
   createPathIcon,
@@ -20,6 +21,7 @@ const useStyles = defineStyles()({
     padding: 10,
     borderTop: "1px solid var(--border-light)",
     background: "var(--card-a)",
+    anchorName: NOTICES_ANCHOR,
     "& > *": { flex: 1 },
   },
   iconRow: { display: "flex", alignItems: "flex-start", gap: 10 },

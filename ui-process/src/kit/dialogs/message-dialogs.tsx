@@ -272,7 +272,11 @@ export function InputDialog({
   const [value, setValue] = useState(initialValue);
   const [errorText, setErrorText] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    field.current?.focus({ preventScroll: true });
+    // What is typed replaces a former name.
+    field.current?.select();
+  }, []);
 
   const takeValue: InputFieldProps["onChange"] = ({ target }) => {
     setValue(target.value);

@@ -26,6 +26,7 @@ function EditTagDialog({ tag, onOk, onClose }: EditTagDialogProps) {
         label="Tag"
         required
         autoFocus
+        onFocus={({ target }) => target.select()}
         value={text}
         onChange={({ target }) => setText(target.value)}
       />

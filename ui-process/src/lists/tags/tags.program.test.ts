@@ -57,7 +57,8 @@ test("tags filter hosts, and are renamed and removed wherever the user may chang
 
   await tagRow(page, "old").getByRole("button", { name: "Edit tag" }).click();
   const field = page.getByRole("textbox", { name: "Tag" }).and(page.locator(":focus"));
-  await field.fill("  ");
+  // What is typed replaces the name.
+  await field.pressSequentially("  ");
   assert.ok(await page.getByRole("button", { name: "Save" }).isDisabled());
   await field.fill("web");
   await page.keyboard.press("Enter");

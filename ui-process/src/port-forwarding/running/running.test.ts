@@ -11,8 +11,8 @@ import { updateEntities } from "#shared/state/entities.ts";
 import { selectVaults } from "#shared/state/vaults.ts";
 import { teamActions } from "#shared/vaults/test-team.ts";
 import { answer, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
-import { dispatchAll, storedHosts } from "#testing/forms.ts";
-import { isPortOpen } from "#testing/free-port.ts";
+import { dispatchAll, panel, storedHosts } from "#testing/forms.ts";
+import { freePort, isPortOpen } from "#testing/free-port.ts";
 import { card } from "#testing/lists.ts";
 import {
   openForwardingScreen,
@@ -74,8 +74,31 @@ test("starting and stopping tunnels", async (t) => {
       assert.equal(await runningMark(page, label).count(), 0);
       assert.equal(await isPortOpen(port), port === web.port);
     }
+    await card(page, "taken").dblclick();
+    await connectionFlow(page).getByText("is already in use").first().waitFor();
+    await page.getByRole("button", { name: "Edit rule" }).click();
+    await panel(page).locator("input[value=taken]").waitFor();
+    await page.getByRole("button", { name: "close-form" }).click();
+    await panel(page).waitFor({ state: "detached" });
+
     await startRule(page, "main");
     assert.ok(await web.throughPort(main.port));
+  });
+
+  await t.test("a rule that is edited while it runs still shows the port that is open", async () => {
+    const edited = await freePort();
+    const { port, ...rule } = main;
+    await saveRecord(page, "SAVE_PORT_FORWARDING_RULE", { ...rule, local_port: edited });
+    await page.waitForFunction(
+      (edited) =>
+        storeForUi.store
+          .getState()
+          .entities.portForwardingRules.some(({ local_port }) => local_port === edited),
+      edited,
+    );
+    await card(page, "main").getByText(String(port)).waitFor();
+    assert.ok(await web.throughPort(port));
+    await saveRecord(page, "SAVE_PORT_FORWARDING_RULE", rule);
   });
 
   await t.test("stopping closes the port, its open connections and the login", async () => {

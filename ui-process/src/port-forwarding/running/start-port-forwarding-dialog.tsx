@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
+import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { PortForwardingRulePresenter } from "#shared/records/presenters.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { startingRuleIdSelector, stopForwarding } from "#shared/state/port-forwardings.ts";
@@ -9,7 +10,7 @@ import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { windowId } from "../../base/window/window-identity.ts";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
 import { FormCloseButton } from "../../forms/index.ts";
-import { defineStyles, FormHeader, HeaderTitle, RightSlider } from "../../kit/index.ts";
+import { Button, defineStyles, FormHeader, HeaderTitle, RightSlider } from "../../kit/index.ts";
 import { useServiceProviders } from "../../services/service-providers-context.ts";
 import { openTunnel } from "./tunnel.ts";
 import { keepTunnel, ruleByIdSelector } from "./watch-forwardings.ts";
@@ -21,8 +22,13 @@ const useStyles = defineStyles()({
   flow: { position: "relative", flex: 1, minHeight: 0 },
 });
 
+interface StartPortForwardingDialogProps {
+  onScreen: boolean;
+  onEditRule: (rule: PortForwardingRule) => void;
+}
+
 /** Connects the next rule that this window starts out of sight, and slides in only for a question or a failure. */
-export function StartPortForwardingDialog({ onScreen }: { onScreen: boolean }) {
+export function StartPortForwardingDialog({ onScreen, onEditRule }: StartPortForwardingDialogProps) {
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const runner = useWorkflows();
@@ -57,7 +63,20 @@ export function StartPortForwardingDialog({ onScreen }: { onScreen: boolean }) {
         <FormHeader
           showBorder
           left={<HeaderTitle title={`Starting forwarding: ${PortForwardingRulePresenter.label(rule)}`} />}
-          right={<FormCloseButton onClick={cancel} />}
+          right={
+            <>
+              <Button
+                size="small"
+                onClick={() => {
+                  cancel();
+                  onEditRule(rule);
+                }}
+              >
+                Edit rule
+              </Button>
+              <FormCloseButton onClick={cancel} />
+            </>
+          }
         />
       )}
       <div className={classes.flow}>

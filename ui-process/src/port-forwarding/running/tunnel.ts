@@ -6,6 +6,8 @@ import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts
 
 /** A rule's open port, with the SSH connection behind it. */
 export interface Tunnel {
+  /** What the rule said when it was started. */
+  rule: string;
   /** Resolves to the reason when the tunnel is over, whoever ended it. */
   ended: Promise<string>;
   /** From now on a failure is only reported through `ended`, and no longer to the connection flow. */
@@ -33,6 +35,7 @@ export function openTunnel(
     },
   });
   const tunnel: Tunnel = {
+    rule: rule.rule,
     ended: ended.promise,
     leaveFlow() {
       isInFlow = false;

@@ -27,7 +27,7 @@ export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
   if ((yield* select(startingRuleIdSelector, windowId())) !== localId) return tunnel.close();
   tunnel.leaveFlow();
   tunnels.set(localId, tunnel);
-  yield* put(forwardingConnected(localId));
+  yield* put(forwardingConnected({ localId, openRule: tunnel.rule }));
   yield* put(savePortForwardingRuleInteraction.request({ localId, date: new Date() }));
 
   const reason = yield* call(() => tunnel.ended);
