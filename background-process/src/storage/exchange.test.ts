@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { cpSync } from "node:fs";
+import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
@@ -8,9 +10,18 @@ import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
+import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { actAtRandom, drawNumbers, makeHost } from "./test-actions.ts";
 import { TestCloud } from "./test-cloud.ts";
-import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
+import {
+  describeRecords,
+  openStore,
+  type StoreFolder,
+  storeFolder,
+  syncOptions,
+  TEAM_VAULT,
+  TestDevice,
+} from "./test-device.ts";
 
 const schemas = ["v3", "v5"] as const;
 const SEEDS = Number(process.env.SEEDS ?? 10);
@@ -205,6 +216,28 @@ test("a second edit of a known record, made while the first is being pushed, sur
   await here.sync({ meanwhile: () => here.store.setHost(find(here, "first")!.clone({ label: "second" })) });
   await settle(here, there);
   assert.ok(find(there, "second"));
+});
+
+test("a restored copy of the data undoes nothing that was changed after it was made", async (t) => {
+  const cloud = new TestCloud(t);
+  const [folder, backup] = [storeFolder(t), storeFolder(t)];
+  const cryptor = new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey());
+  const open = async (place: StoreFolder) =>
+    new TestDevice("here", await openStore(t, place, cryptor), cloud, syncOptions("v5"));
+  const here = await open(folder);
+  const there = await TestDevice.open(t, "there", cloud, syncOptions("v5"));
+  await here.store.setHost(makeHost("old"));
+  await settle(here, there);
+  const edit = (label: string, changes: object) => here.store.setHost(find(here, label)!.clone(changes));
+  await edit("old", { label: "edited before" });
+  here.store.database.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  cpSync(dirname(folder.databasePath), dirname(backup.databasePath), { recursive: true });
+
+  await edit("edited before", { address: "edited after" });
+  await here.sync();
+  const restored = await open(backup);
+  await settle(restored, there, here);
+  assert.equal(find(there, "edited before")?.address, "edited after");
 });
 
 test("what another device has deleted takes along what only this one keeps of it", async (t) => {

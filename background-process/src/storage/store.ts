@@ -130,6 +130,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     await this.migrateCollections(cryptor);
     this.database.transaction(() => {
       for (const collection of this.cs) collection.initializeStorage(cryptor);
+      for (const name of syncedCollectionNames) this.collections[name].renewMarks();
     });
     logger.info("init store success");
     for (const database of this.#localDatabases) await database.init();

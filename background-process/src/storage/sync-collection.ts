@@ -138,6 +138,19 @@ export class SyncCollection extends RecordCollection {
     return { ...row, edit: { ...next, moves: [...(edit.moves ?? []), move] }, edited: { ...edited, move } };
   }
 
+  /**
+   * Gives the unsent edits of known records new marks. This folder may be a copy, or a restored backup: the service would
+   * take its edits for those of the original, and undo what that has changed since. A new record keeps its mark, since it
+   * would exist twice if only the answer was lost.
+   */
+  renewMarks(): void {
+    for (const model of [...this.delayedModels]) {
+      const { id, edit } = model.attributes;
+      if (!id || !edit) continue;
+      this.write({ ...model.attributes, edit: { ...edit, mark: drawMark() } }, model, model.local_updated_at);
+    }
+  }
+
   /** For a new record that takes the place of a personal one which goes to another vault. */
   noteReplaced(model: SyncModel, former: StoredRow): void {
     const { edit } = model.attributes;
@@ -145,11 +158,11 @@ export class SyncCollection extends RecordCollection {
     this.write({ ...model.attributes, edit: { ...edit, wasPersonal: true } }, model, model.local_updated_at);
   }
 
-  /** The changes that a push would send now. */
-  countUnsent(options: KeySync): number {
-    const isSynced = (row: Fields) => this.shouldSyncRaw(row, options);
-    const changed = this.delayedModels.filter(({ attributes }) => isSynced(attributes)).toArray();
-    return changed.length + this.getDeletedRows().filter((row) => row.id && isSynced(row)).length;
+  /** The changes that a push would send now, of all rows or of some. */
+  countUnsent(options: KeySync, matches: (row: StoredRow) => boolean = () => true): number {
+    const isSent = (row: StoredRow) => this.shouldSyncRaw(row, options) && matches(row);
+    const changed = this.delayedModels.filter(({ attributes }) => isSent(attributes)).toArray();
+    return changed.length + this.getDeletedRows().filter((row) => row.id && isSent(row)).length;
   }
 
   /** Whether the record is synced. */
