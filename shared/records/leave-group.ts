@@ -1,3 +1,4 @@
+import { deepEqual } from "../deep-equal.ts";
 import { isSetting } from "./connection-config.ts";
 import type { Group } from "./group.ts";
 import { groupChain } from "./group-chain.ts";
@@ -32,6 +33,31 @@ export function leaveGroup(record: Host | Group, group: Group | null): void {
     record.telnet_config = new TelnetConfig({ ...settings, identity });
   }
   record.unlinkParentGroup();
+}
+
+/**
+ * Keeps the login of a record in force whose group leaves its own. With what that group has inherited, it can come to hold
+ * an identity of the keychain, and such a one completes no login below it. `groups` are those above the record from now on.
+ */
+export function keepLogin(record: Host | Group, former: Group | null, groups: readonly Group[]): void {
+  for (const name of ["ssh_config", "telnet_config"] as const) {
+    const config = record[name];
+    if (!config?.identity || config.identity.is_visible || config.identity.isEmpty()) continue;
+    const levels: Levels = [record, ...groupChain<Group>(former)];
+    const [before, after] = [new MergedIdentity(levels, name), new MergedIdentity([record, ...groups], name)];
+    if (!isSameLogin(before, after)) config.identity = credentialsInForce(levels, name);
+  }
+}
+
+function isSameLogin(one: MergedIdentity, other: MergedIdentity): boolean {
+  const [first, second] = [one, other].map(({ username, password, keyloom_mode, hardware_key, ssh_key }) => [
+    username,
+    password,
+    keyloom_mode,
+    hardware_key?.local_id,
+    ssh_key?.local_id,
+  ]);
+  return deepEqual(first, second);
 }
 
 function settingsInForce<Config extends SshConfig | TelnetConfig>(

@@ -2,7 +2,7 @@ import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { HostReferenceFields } from "#shared/records/host-reference.ts";
 import type { Identity } from "#shared/records/identity.ts";
-import { leaveGroup } from "#shared/records/leave-group.ts";
+import { keepLogin, leaveGroup } from "#shared/records/leave-group.ts";
 import {
   type Transferable,
   type TransferKind,
@@ -43,11 +43,13 @@ export class EntityGraph {
     this.#context = context;
     this.#substitute = substitute;
     // The caller's objects are kept apart, but what they hold counts: a form's may have unsaved changes.
-    this.originalEntities = selected.map(
+    const known = selected.map(
       (record) => this.#know(record.entityName, record, () => unmarshalEntity(record))!,
     );
-    for (const record of this.originalEntities) {
-      for (const member of [record, ...this.#contentsOf(record)]) this.#selection.add(member);
+    this.originalEntities = known.map((record) => substitute(record) ?? record);
+    for (const record of known) {
+      for (const member of [record, ...this.#contentsOf(record)])
+        this.#selection.add(substitute(member) ?? member);
     }
     for (const record of this.#selection) this.#insertEntity(record);
   }
@@ -143,8 +145,17 @@ export class EntityGraph {
     const { store, target } = this.#context;
     const row = findRow(store, "group", group);
     const known = this.#known.get(`group/${row?.local_id}`);
-    if ((row && target.holds(row)) || (known && this.#selection.has(known))) return;
-    leaveGroup(record, fetchRecord(store, "group", group));
+    if (row && target.holds(row)) return;
+    if (known && this.#selection.has(known)) keepLogin(record, group, this.#groupsFrom(known as Group));
+    else leaveGroup(record, fetchRecord(store, "group", group));
+  }
+
+  /** This graph's objects for a group that goes along, and for those above it. */
+  #groupsFrom(group: Group): Group[] {
+    const above = this.#known.get(`group/${group.parent_group?.local_id}`);
+    return above && this.#selection.has(above) && above !== group
+      ? [group, ...this.#groupsFrom(above as Group)]
+      : [group];
   }
 
   #addSettings(owner: Host | Group): void {
