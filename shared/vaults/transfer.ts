@@ -25,13 +25,15 @@ export interface ConflictResolutions {
   pfRuleResolution: "Move" | "Remove";
 }
 
-/** What a move would take away from records that stay behind. */
+/** What a move would take along or away from records that stay behind. */
 export interface BackReferences {
   snippet: SnippetFields[];
   sshKey: SshKeyFields[];
   identity: IdentityFields[];
   host: HostFields[];
   portForwarding: PortForwardingRuleFields[];
+  /** The records that use what the user has chosen, and would be without it. */
+  losers: Transferable<LoserKind>[];
 }
 
 export const NO_BACK_REFERENCES: BackReferences = {
@@ -40,6 +42,7 @@ export const NO_BACK_REFERENCES: BackReferences = {
   identity: [],
   host: [],
   portForwarding: [],
+  losers: [],
 };
 
 /** The user lacks the right for a move or copy. The message is for them, and can name a record. */
@@ -60,6 +63,10 @@ export const transferKinds = [
   "portForwardingRule",
   "knownHost",
 ] as const;
+
+/** The kinds that can lose what they use when it moves without them. */
+export const loserKinds = ["host", "group", "identity", "snippet"] as const satisfies readonly TransferKind[];
+export type LoserKind = (typeof loserKinds)[number];
 
 export type TransferKind = (typeof transferKinds)[number];
 export type Transferable<Kind extends TransferKind = TransferKind> = RecordOf<Kind>;

@@ -146,6 +146,20 @@ export class RecordRelations {
     this.#deleteUnusedIdentities(identities);
   }
 
+  /** Clears what these records say of the targets, and deletes those that are nothing without them. */
+  clear(
+    name: CollectionName,
+    relation: string,
+    referrers: readonly SyncModel[],
+    targets: readonly Reference[],
+  ): void {
+    const collection = this.#collections[name];
+    if (relation === "hosts_chain")
+      this.#repositories.hostChainsRepository.removeFromChains(referrers, targets);
+    else if (collection.definition.neededRelations?.includes(relation)) this.#delete(name, referrers);
+    else for (const referrer of referrers) collection.save(referrer, { [relation]: null });
+  }
+
   /** Deletes records that own nothing else, and clears the references to them. */
   delete(name: CollectionName, references: readonly Reference[]): void {
     this.#delete(name, this.#find(name, references));
@@ -368,12 +382,8 @@ export class RecordRelations {
   #unlink(name: CollectionName, models: readonly SyncModel[]): void {
     const targets = models.map(({ attributes }) => attributes);
     for (const { name: referring, relation } of relationsInto[name]) {
-      const collection = this.#collections[referring];
-      const referrers = collection.findReferring(relation, ...targets);
-      if (relation === "hosts_chain")
-        this.#repositories.hostChainsRepository.deleteHostFromChains(...targets);
-      else if (collection.definition.neededRelations?.includes(relation)) this.#delete(referring, referrers);
-      else for (const referrer of referrers) collection.save(referrer, { [relation]: null });
+      const referrers = this.#collections[referring].findReferring(relation, ...targets);
+      this.clear(referring, relation, referrers, targets);
     }
   }
 }

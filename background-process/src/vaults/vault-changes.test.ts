@@ -270,7 +270,9 @@ test("rules go along, are removed, or stay with the original of a copied host", 
 
 test("whatever ends a change early leaves every record as it was, and a wait loses no edit", async (t) => {
   const { store, change, dispatch, answerUndo, getState } = await startVaults(t);
-  const { host, snippet, key } = await makeFullHost(store);
+  const { host } = await makeFullHost(store);
+  const [snippet, key] = [new Snippet({ label: "spare", script: "uptime" }), new SshKey({ label: "spare" })];
+  await Promise.all([store.setSnippet(snippet), store.setSshKey(key)]);
   const before = dump(store);
   const wizardID = "wizard";
   const ends = [undefined, () => dispatch(destroyDialog(wizardID)), () => dispatch(windowDestroyed(3))];
@@ -281,7 +283,7 @@ test("whatever ends a change early leaves every record as it was, and a wait los
     );
   }
   const undone = change([snippet], TEAM, {}, { cancelable: true });
-  assert.equal(answerUndo("canceled"), "Moving snippet to Team vault");
+  assert.equal(answerUndo("canceled"), "Moving spare to Team vault");
   await assert.rejects(undone, UserCancelDialogueError);
   const failing = t.mock.method(store.hostsRepository, "save", () => assert.fail("The disk is full"));
   await assert.rejects(
@@ -298,7 +300,7 @@ test("whatever ends a change early leaves every record as it was, and a wait los
     (await waiting).changed.map((record) => [(record as Snippet).script, record.is_shared]),
     [["edited", true]],
   );
-  assert.equal(store.getSshKeys().length, 0);
+  assert.equal(store.getSshKey(key), null);
 });
 
 test("only Undo drops a move that waits for it: without its window or the program, it happens at once", async (t) => {
@@ -370,6 +372,102 @@ test("what would leave its vault unchosen is named, and a copy leaves it where i
   }
 });
 
+test("who would lose a chosen record is named, and keeps it unless the user says otherwise", async (t) => {
+  const place = { ...TEAM, credentials_mode: "credentials_sharing" } as const;
+  const makeRecords = async (store: Store) => {
+    const key = new SshKey({ ...TEAM, label: "key", private_key: "private text" });
+    await store.setSshKey(key);
+    const login = new Identity({
+      ...TEAM,
+      label: "login",
+      is_visible: true,
+      username: "deploy",
+      ssh_key: key,
+    });
+    await store.setIdentity(login);
+    const script = new Snippet({ ...TEAM, label: "script", script: "uptime" });
+    await store.setSnippet(script);
+    const jump = new Host({ ...place, label: "jump" });
+    await store.setHost(jump);
+    const host_chain = { hosts_chain: [jump] };
+    const ssh_config = { identity: login, startup_snippet: script, host_chain };
+    const inline = { is_visible: false, username: "root", ssh_key: key };
+    await store.setGroup(new Group({ ...place, label: "group", ssh_config: { identity: login } }));
+    await store.setHost(new Host({ ...place, label: "web", ssh_config }));
+    await store.setHost(new Host({ ...place, label: "own login", ssh_config: { identity: inline } }));
+    await store.setHost(new Host({ ...place, label: "proxied", ssh_config: { proxy: { identity: login } } }));
+    await store.setSnippet(new Snippet({ ...TEAM, label: "chore", script: "ls", targetHosts: [jump] }));
+    // What lies in the target vault loses nothing.
+    await store.setHost(new Host({ label: "mine", ssh_config }));
+    return { key, login, script, jump };
+  };
+  const losers = {
+    key: ["login", "own login"],
+    login: ["group", "proxied", "web"],
+    script: ["web"],
+    jump: ["chore", "web"],
+  };
+  for (const [name, expected] of Object.entries(losers)) {
+    for (const resolve_conflicts of ["Copy", "Move"]) {
+      const { store, change } = await startVaults(t);
+      const chosen = (await makeRecords(store))[name as keyof typeof losers];
+      const show = () =>
+        [
+          ...store.getHosts(),
+          ...store.getGroups(),
+          store.getIdentity({ local_id: 1 }),
+          store.getSnippet({ local_id: 2 }),
+        ]
+          .map((record) => [
+            record!.label,
+            JSON.stringify(record, (field, value) => (field === "local_updated_at" ? null : value)),
+          ])
+          .filter(([label]) => label !== name && !label!.endsWith("(1)"));
+      const before = show();
+      const { asked, changed } = await change([chosen], PERSONAL, { resolve_conflicts });
+      const message = `${resolve_conflicts} ${name}`;
+      const needed = name === "login" ? ["key"] : [];
+      assert.deepEqual(
+        asked[0]!.match(/(?<= )(own )?\w+/g)!.sort(),
+        [...needed, ...expected].sort(),
+        message,
+      );
+      const [first] = changed as [SshKey];
+      assert.deepEqual(
+        [first.is_shared, first.label],
+        [false, resolve_conflicts === "Copy" ? `${name} (1)` : name],
+        message,
+      );
+      const after = show();
+      const hit = before.flatMap(([label, text], index) => (text === after[index]![1] ? [] : label));
+      if (resolve_conflicts === "Copy") assert.deepEqual(hit, [], message);
+      else for (const label of expected) assert.ok(hit.includes(label), `${message}: ${label}`);
+    }
+  }
+});
+
+test("of a chosen group, a host that others use stays with what it has inherited", async (t) => {
+  const { store, change } = await startVaults(t);
+  const group = new Group({ label: "group", ssh_config: { port: 2200 } });
+  await store.setGroup(group);
+  const jump = makeHost("jump", group).clone({ ssh_config: {} });
+  await store.setHost(jump);
+  await store.setHost(makeHost("in group", group));
+  await store.setHost(new Host({ label: "behind", ssh_config: { host_chain: { hosts_chain: [jump] } } }));
+  const { asked } = await change([store.getGroup(group)!], TEAM, { ...withAll, resolve_conflicts: "Copy" });
+  assert.equal(asked[1], "resolve_conflicts behind");
+  const hosts = store.getHosts().map((host) => {
+    const chain = host.ssh_config?.host_chain?.displayLabel ?? "";
+    return [host.label, host.is_shared, host.group?.label, host.getMergedSshConfig().port, chain].join();
+  });
+  assert.deepEqual(hosts.sort(), [
+    "behind,false,,22,jump",
+    "in group,true,group,2222,",
+    "jump (1),true,group,2200,",
+    "jump,false,,2200,",
+  ]);
+});
+
 test("a startup snippet comes along without the hosts that it runs on by itself", async (t) => {
   for (const resolve_conflicts of ["Move", "Copy"]) {
     const { store, change } = await startVaults(t);
@@ -433,6 +531,48 @@ test("what a host or group inherited stays in force when it leaves its group", a
         assert.equal(/deploy|group password/.test(textIn(store, TEAM)), mode === "credentials_sharing");
         if (chosen.entityName === "host") assert.equal(JSON.stringify(store.getGroup(group)), before);
       }
+    }
+  }
+});
+
+test("whoever has only a user name of their own keeps the inherited rest when their group leaves its own", async (t) => {
+  for (const mode of ["credentials_sharing", "no_credentials_sharing"] as const) {
+    for (const operation of ["Move", "Copy"] as const) {
+      const { store, change } = await startVaults(t);
+      const ssh_key = new SshKey({ label: "key", private_key: "private text" });
+      await store.setSshKey(ssh_key);
+      const login = { label: "login", username: "deploy", password: "secret", ssh_key };
+      const identity = new Identity({ is_visible: true, ...login });
+      await store.setIdentity(identity);
+      const outer = new Group({ label: "outer", ssh_config: { identity }, telnet_config: { identity } });
+      await store.setGroup(outer);
+      const chosen = new Group({ label: "chosen", parent_group: outer });
+      await store.setGroup(chosen);
+      const inner = new Group({ label: "inner", parent_group: chosen });
+      await store.setGroup(inner);
+      const own = { identity: { is_visible: false, username: "own name" } };
+      for (const [label, group] of Object.entries({ near: chosen, deep: inner }))
+        await store.setHost(new Host({ label, group, ssh_config: own, telnet_config: own }));
+      await store.setHost(new Host({ label: "inherits", group: chosen, ssh_config: {} }));
+      const logins = (vault: object) =>
+        store
+          .getHosts()
+          .filter((host) => sameVault(host, vault))
+          .map((host) => {
+            const [ssh, telnet] = [host.getMergedSshConfig().identity, host.getMergedTelnetConfig().identity];
+            const values = [ssh, telnet].flatMap(({ username, password, ssh_key }) => [
+              username,
+              password,
+              ssh_key?.private_key,
+            ]);
+            return [host.label.replace(" (1)", ""), ...values].join();
+          })
+          .sort();
+      const before = logins(PERSONAL);
+      const answers = { select_credentials_mode: mode, resolve_conflicts: "Copy" };
+      await change([chosen], TEAM, answers, { operation });
+      assert.deepEqual(logins(TEAM), before, `${operation} ${mode}`);
+      assert.equal(/secret|private text/.test(textIn(store, TEAM)), mode === "credentials_sharing");
     }
   }
 });
@@ -516,7 +656,11 @@ test("an earlier copy is used again only while it is still one and lies in the t
   await store.setSnippet(store.getSnippet(snippet)!.clone({ script: "edited" }));
   const first = await copyHost();
   assert.deepEqual([old.script, first.script], ["uptime", "edited"]);
-  await ask(moveToVault, { entities: [first], targetState: OTHER });
+  await ask(moveToVault, {
+    entities: [first],
+    targetState: OTHER,
+    conflictResolutions: { resolution: "Move" },
+  });
   const second = await copyHost();
   assert.deepEqual([second.encrypted_with, store.getSnippet(first)!.encrypted_with], [10, 20]);
   dispatch(logout.success(undefined, "1"));
@@ -551,7 +695,8 @@ test("with key sync off, credentials that become personal are new records, so th
 test("an edit that arrives just after a move was asked for is not overwritten by it", async (t) => {
   const { store, ask } = await startVaults(t);
   const { snippet } = await makeFullHost(store);
-  const moving = ask(moveToVault, { entities: [snippet], targetState: TEAM });
+  const conflictResolutions = { resolution: "Move" } as const;
+  const moving = ask(moveToVault, { entities: [snippet], targetState: TEAM, conflictResolutions });
   await Promise.all([store.setSnippet(store.getSnippet(snippet)!.clone({ script: "edited" })), moving]);
   assert.partialDeepStrictEqual({ ...store.getSnippet(snippet) }, { script: "edited", ...TEAM });
 });
@@ -560,7 +705,8 @@ test("a move uses the caller's unsaved changes, but does not bring back a delete
   const { store, ask } = await startVaults(t);
   const { snippet, key } = await makeFullHost(store);
   await store.deleteSshKey(key);
-  await ask(moveToVault, { entities: [snippet.clone({ script: "typed" }), key], targetState: TEAM });
+  const entities = [snippet.clone({ script: "typed" }), key];
+  await ask(moveToVault, { entities, targetState: TEAM, conflictResolutions: { resolution: "Move" } });
   assert.deepEqual([store.getSnippet(snippet)!.script, store.getSshKeys()], ["typed", []]);
 });
 
@@ -589,7 +735,7 @@ test("an edit made while a question is open goes along", async (t) => {
     await store.setHost(store.getHost(jump)!.clone({ label: "edited" }));
     return "no_credentials_sharing";
   };
-  const { changed } = await change([jump], TEAM, { select_credentials_mode });
+  const { changed } = await change([jump], TEAM, { ...withAll, select_credentials_mode });
   assert.deepEqual(
     changed.map((host) => [(host as Host).label, host.is_shared]),
     [["edited", true]],

@@ -2,9 +2,9 @@ import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import type { CollectionName } from "../collections.ts";
 import type { ConfigKey } from "../login-links.ts";
 import type { RecordDatabase } from "../record-database.ts";
-import type { Reference, StoredReference } from "../reference.ts";
-import type { Fields, SyncModel } from "../sync-model.ts";
-import { EntityRepository, type Moved } from "./entity-repository.ts";
+import type { Reference } from "../reference.ts";
+import type { SyncModel } from "../sync-model.ts";
+import { EntityRepository } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */
 export class ConfigIdentitiesRepository extends EntityRepository {
@@ -25,15 +25,5 @@ export class ConfigIdentitiesRepository extends EntityRepository {
     this.deleteAllInArray(links.filter((each) => each !== link));
     const { local_id = null } = link?.attributes ?? {};
     this.save({ local_id }, { [this.configKey]: config, identity, ...vault });
-  }
-
-  /** Unlinks an identity that moves to another vault from the settings that stay behind. */
-  unlinkIdentities(identity: Reference, movedConfigs: Moved, target: VaultConfig): void {
-    const configOf = (link: Fields) => this.#configOf(link);
-    this.deleteAllInArray(this.findLeftBehind("identity", identity, movedConfigs, target, configOf));
-  }
-
-  #configOf(link: Fields): number | null {
-    return (link[this.configKey] as StoredReference | null)?.local_id ?? null;
   }
 }

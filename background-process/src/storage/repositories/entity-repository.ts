@@ -1,5 +1,5 @@
 import { deepEqual } from "#shared/deep-equal.ts";
-import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../../encryption/crypto-error.ts";
 import { type CollectionName, ownFields, relationsOf } from "../collections.ts";
 import type { Database } from "../database/database.ts";
@@ -21,9 +21,6 @@ interface Entity {
   local_id: number | null;
   id?: number | null;
 }
-
-/** The local ids of the records of one kind that go to another vault together. */
-export type Moved = ReadonlySet<number | null>;
 
 /**
  * The decrypted records of one collection. Like the collections it is synchronous, inside or outside a transaction.
@@ -168,23 +165,6 @@ export class EntityRepository<Kind extends object = Fields> {
     const wanted = new Set(values);
     wanted.delete(null);
     return this.collection.models.filter((model) => wanted.has(model.get(field))).toArray();
-  }
-
-  /**
-   * The records that would point into another vault after the entity has moved: those that refer to it, do not move
-   * with it and are not already in the target vault. `moved` holds the `idOf` values of the records that move with
-   * it.
-   */
-  protected findLeftBehind(
-    relation: string,
-    entity: Reference,
-    moved: Moved,
-    target: VaultConfig,
-    idOf = ({ local_id }: StoredRow): number | null => local_id,
-  ): SyncModel[] {
-    return this.filterBasedOn(relation, entity).filter(
-      ({ attributes }) => !moved.has(idOf(attributes)) && !sameVault(attributes, target),
-    );
   }
 
   #differs({ attributes }: SyncModel, fields: Fields): boolean {

@@ -1,8 +1,8 @@
 import type { SnippetFields } from "#shared/records/snippet.ts";
-import { applyVaultConfig, sameVault, type VaultConfig } from "#shared/records/vault.ts";
-import type { Reference, StoredReference } from "../reference.ts";
+import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
+import type { Reference } from "../reference.ts";
 import type { Fields, SyncModel } from "../sync-model.ts";
-import { EntityRepository, type Moved } from "./entity-repository.ts";
+import { EntityRepository } from "./entity-repository.ts";
 
 /** The links from snippets to their target hosts. */
 export class HostSnippetsRepository extends EntityRepository {
@@ -23,16 +23,7 @@ export class HostSnippetsRepository extends EntityRepository {
     });
   }
 
-  unlinkHosts(host: Reference, movedSnippets: Moved, target: VaultConfig): void {
-    this.deleteAllInArray(this.#findLinksLeftBehind(host, movedSnippets, target));
-  }
-
   #hostOf(reference: Reference): SyncModel | undefined {
     return this.collections.hosts.findById(reference);
-  }
-
-  #findLinksLeftBehind(host: Reference, movedSnippets: Moved, target: VaultConfig): SyncModel[] {
-    const snippetOf = ({ snippet }: Fields) => (snippet as StoredReference | null)?.local_id ?? null;
-    return this.findLeftBehind("host", host, movedSnippets, target, snippetOf);
   }
 }

@@ -1,14 +1,9 @@
 import type { IdentityFields } from "#shared/records/identity.ts";
-import { type VaultConfig, vaultKeyOf } from "#shared/records/vault.ts";
-import type { Reference } from "../reference.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { Fields } from "../sync-model.ts";
-import { EntityRepository, type Moved } from "./entity-repository.ts";
+import { EntityRepository } from "./entity-repository.ts";
 
 export class IdentitiesRepository extends EntityRepository<IdentityFields> {
-  unlinkSshKeys(sshKey: Reference, moved: Moved, target: VaultConfig): void {
-    this.unsetAllInArray(this.findLeftBehind("ssh_key", sshKey, moved, target), "ssh_key");
-  }
-
   clearKeyloomModes(): void {
     const inKeyloomMode = this.collection.models.filter((model) => model.get("keyloom_mode"));
     this.unsetAllInArray(inKeyloomMode.toArray(), "keyloom_mode");

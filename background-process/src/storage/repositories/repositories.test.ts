@@ -3,10 +3,6 @@ import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
-import { Identity } from "#shared/records/identity.ts";
-import { Snippet } from "#shared/records/snippet.ts";
-import { SshKey } from "#shared/records/ssh-key.ts";
-import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { LocalCryptoSystem } from "../../encryption/local-crypto-system.ts";
 import { openStore, storeFolder, TEAM_VAULT } from "../test-device.ts";
@@ -14,7 +10,7 @@ import { openStore, storeFolder, TEAM_VAULT } from "../test-device.ts";
 const makeStore = (t: TestContext) =>
   openStore(t, storeFolder(t), new LocalCryptoSystem(LocalCryptoSystem.generateEncryptionKey()));
 
-const idsOf = (records: readonly { local_id?: number | null }[]) =>
+const _idsOf = (records: readonly { local_id?: number | null }[]) =>
   new Set(records.map(({ local_id }) => local_id ?? null));
 
 test("tags with the same label look like one to the user, and each vault has its own", async (t) => {
@@ -41,47 +37,6 @@ test("tags with the same label look like one to the user, and each vault has its
   assert.deepEqual([store.getHost(own)?.tags, tagHostsRepository.count()], [["c"], 1]);
   tagsRepository.upsertBy({ previousValue: "unknown", newValue: "new" }, () => true);
   assert.equal(tagsRepository.queryByLabel("new").length, 1);
-});
-
-test("a record that moves to another vault is unlinked from those that are left behind", async (t) => {
-  const store = await makeStore(t);
-  const key = new SshKey({ private_key: "private" });
-  await store.setSshKey(key);
-  const [moved, left] = [
-    new Identity({ is_visible: true, ssh_key: key }),
-    new Identity({ is_visible: true, ssh_key: key }),
-  ];
-  for (const identity of [moved, left]) await store.setIdentity(identity);
-  const snippet = new Snippet({ script: "uptime" });
-  await store.setSnippet(snippet);
-  const jump = new Host({ address: "jump" });
-  await store.setHost(jump);
-  const ssh_config = {
-    identity: left,
-    proxy: { identity: left },
-    startup_snippet: snippet,
-    host_chain: { hosts_chain: [jump] },
-  };
-  const host = new Host({ ssh_config });
-  await store.setHost(host);
-  await store.setSnippet(snippet.clone({ targetHosts: [jump] }));
-
-  const unlink = (target: typeof TEAM_VAULT) => {
-    store.identitiesRepository.unlinkSshKeys(key, idsOf([moved]), target);
-    store.sshConfigsRepository.unlinkSnippets(snippet, idsOf([]), target);
-    store.hostChainsRepository.unlinkHosts(jump, idsOf([]), target);
-    store.hostSnippetsRepository.unlinkHosts(jump, idsOf([]), target);
-    store.sshConfigIdentitiesRepository.unlinkIdentities(left, idsOf([]), target);
-    store.proxiesRepository.unlinkIdentities(left, idsOf([]), target);
-    const { identity, proxy, startup_snippet, host_chain } = store.getHost(host)!.ssh_config!;
-    const { targetHosts } = store.getSnippet(snippet)!;
-    const links = [identity, proxy!.identity, startup_snippet, host_chain, targetHosts![0]];
-    const keys = [moved, left].map((identity) => store.getIdentity(identity)!.ssh_key);
-    return [...links, ...keys].map(Boolean);
-  };
-  // Whoever lies in the target vault already keeps its link.
-  assert.deepEqual(unlink(PERSONAL_VAULT_TARGET_STATE as typeof TEAM_VAULT), Array(7).fill(true));
-  assert.deepEqual(unlink(TEAM_VAULT), [...Array(5).fill(false), true, false]);
 });
 
 test("templates resolve their hosts and drop deleted ones", async (t) => {

@@ -1,3 +1,4 @@
+import type { Host } from "#shared/records/host.ts";
 import type { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import type { Snippet } from "#shared/records/snippet.ts";
 import { type BackReferences, NO_BACK_REFERENCES, type Transferable } from "#shared/vaults/transfer.ts";
@@ -7,7 +8,7 @@ import type { Store } from "../../storage/store.ts";
 import { EntityGraph } from "./entity-graph.ts";
 import { refuseWithoutRights } from "./refuse-without-rights.ts";
 import type { TransferContext } from "./transfer-context.ts";
-import { findDependencyConflicts } from "./unlink-strategies.ts";
+import { findDependencyConflicts, findLosers, findUsedOutside } from "./unlink-strategies.ts";
 
 interface CategorizedRules {
   /** Selected, or in the target vault already. */
@@ -28,15 +29,18 @@ interface TransferConflicts {
 export function categorizePortForwardingRules(
   graph: EntityGraph,
   { target }: TransferContext,
+  /** The chosen records whose copies go in their place. */
+  copied: ReadonlySet<Transferable> = new Set(),
 ): CategorizedRules {
   const { excludes = [], affected = [] } = Object.groupBy(
     graph.relatedEntitiesMap.portForwardingRule,
     (rule) => (graph.isSelected(rule) || target.holds(rule) ? "excludes" : "affected"),
   );
-  return { excludes, affected, unresolvable: affected.filter(({ host }) => host && graph.isSelected(host)) };
+  const isMoving = (host: Host | null) => host !== null && graph.isSelected(host) && !copied.has(host);
+  return { excludes, affected, unresolvable: affected.filter(({ host }) => isMoving(host)) };
 }
 
-/** What a move would take along although the user has not chosen it. Changes nothing. */
+/** What a move would take along although the user has not chosen it, and what would lose by it. Changes nothing. */
 export function analyzeTransferConflicts(
   selected: readonly Transferable[],
   context: TransferContext,
@@ -45,13 +49,18 @@ export function analyzeTransferConflicts(
   const graph = new EntityGraph(selected, context);
   // Before the user is asked anything.
   refuseWithoutRights(graph.all(), context);
-  const { affected, unresolvable } = categorizePortForwardingRules(graph, context);
+  const { affected, unresolvable } = categorizePortForwardingRules(
+    graph,
+    context,
+    findUsedOutside(graph, context),
+  );
   // Read again, since the graph's objects can refer to each other in circles.
   const conflicts = readAgain(store, findDependencyConflicts(graph, context));
   const byKind = Object.groupBy(conflicts, ({ entityName }) => entityName) as Partial<BackReferences>;
+  const losers = findLosers(graph, context);
   return {
-    backReferences: { ...NO_BACK_REFERENCES, ...byKind, portForwarding: readAgain(store, affected) },
-    hasConflicts: conflicts.length > 0,
+    backReferences: { ...NO_BACK_REFERENCES, ...byKind, losers, portForwarding: readAgain(store, affected) },
+    hasConflicts: conflicts.length + losers.length > 0,
     unresolvableRules: readAgain(store, unresolvable),
   };
 }

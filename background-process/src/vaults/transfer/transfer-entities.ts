@@ -1,13 +1,15 @@
 import { SafeToLogError } from "#shared/errors.ts";
+import { leaveGroup } from "#shared/records/leave-group.ts";
 import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
 import { findRow, readAgain } from "../../records/stored-records.ts";
+import type { RecordRelations } from "../../storage/record-relations.ts";
 import type { Reference } from "../../storage/reference.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
 import { CopyStrategies } from "./copy-strategies.ts";
 import { EntityGraph } from "./entity-graph.ts";
 import { refuseWithoutRights } from "./refuse-without-rights.ts";
 import type { TransferContext } from "./transfer-context.ts";
-import { findDependencyConflicts, unlinkAffectedEntities } from "./unlink-strategies.ts";
+import { findDependencyConflicts, findUsedOutside, unlinkAffectedEntities } from "./unlink-strategies.ts";
 import { VaultSharer } from "./vault-sharer.ts";
 
 export interface MoveOptions extends Partial<ConflictResolutions> {
@@ -16,8 +18,8 @@ export interface MoveOptions extends Partial<ConflictResolutions> {
 }
 
 /**
- * Moves the records in one transaction, and gives their new versions. What they need is copied, unless the user has
- * said that it moves, too.
+ * Moves the records in one transaction, and gives their new versions. What they need is copied, and so are those of them
+ * that others use, unless the user has said that they move, too.
  */
 export async function transferEntities(
   selected: readonly Transferable[],
@@ -32,8 +34,8 @@ export async function transferEntities(
     const whole = new EntityGraph(present, context);
     refuseWithoutRights(whole.all(), context);
     const { graph, copies } =
-      resolution === "Copy" ? copyDependencies(whole, present, context) : { graph: whole };
-    unlinkAffectedEntities(graph, context);
+      resolution === "Copy" ? copyDependencies(whole, present, context, relations) : { graph: whole };
+    unlinkAffectedEntities(graph, context, relations);
     if (pfRuleResolution === "Remove") {
       const { affected, excludes } = categorizePortForwardingRules(graph, context);
       relations.delete("pf_rules", affected);
@@ -80,22 +82,48 @@ export async function copyRelatedEntities(
 }
 
 /** The graph in which copies take the place of what the user has not chosen, so that the originals can stay. */
-function copyDependencies(whole: EntityGraph, selected: readonly Transferable[], context: TransferContext) {
+function copyDependencies(
+  whole: EntityGraph,
+  selected: readonly Transferable[],
+  context: TransferContext,
+  relations: RecordRelations,
+) {
+  const used = findUsedOutside(whole, context);
   // The other rules stay behind with their hosts.
-  const { excludes, unresolvable } = categorizePortForwardingRules(whole, context);
+  const { excludes, unresolvable } = categorizePortForwardingRules(whole, context, used);
   const rules = [...excludes, ...unresolvable];
   whole.pruneAllPFRulesExcept(rules);
-  const conflicts = findDependencyConflicts(whole, context);
+  const conflicts = [...findDependencyConflicts(whole, context), ...used];
   if (conflicts.length === 0) return { graph: whole, copies: undefined };
   const strategies = new CopyStrategies(
     whole,
     context,
-    (record) => !whole.isSelected(record) && !context.target.holds(record),
+    (record) => used.has(record) || (!whole.isSelected(record) && !context.target.holds(record)),
   );
   for (const record of conflicts) strategies.getCopy(record);
   const graph = new EntityGraph(selected, context, (record) => strategies.get(record));
   graph.pruneAllPFRulesExcept(rules);
+  for (const record of used) stayWithoutPlace(record, whole, context, relations);
   return { graph, copies: strategies.copies };
+}
+
+/** Takes the original of a copy out of a group or package that moves. */
+function stayWithoutPlace(
+  { entityName, local_id }: Transferable,
+  graph: EntityGraph,
+  { store }: TransferContext,
+  relations: RecordRelations,
+): void {
+  const host = entityName === "host" ? store.getHost({ local_id }) : null;
+  if (host?.group && graph.find("group", host.group)) {
+    leaveGroup(host, host.group);
+    relations.setHost(host);
+  }
+  const snippet = entityName === "snippet" ? store.getSnippet({ local_id }) : null;
+  if (snippet?.package && graph.find("snippetsPackage", snippet.package)) {
+    snippet.resetPackage();
+    store.snippetsRepository.save(snippet);
+  }
 }
 
 function joinGroup(records: readonly Transferable[], targetGroup: Reference, context: TransferContext): void {

@@ -1,22 +1,18 @@
 import type { Identity } from "#shared/records/identity.ts";
-import { isNonNullable } from "#shared/records/non-nullable.ts";
-import type { Transferable } from "#shared/vaults/transfer.ts";
-import type { Reference } from "../../storage/reference.ts";
+import { type LoserKind, loserKinds, type Transferable } from "#shared/vaults/transfer.ts";
+import { collectionOf, fetchRecord } from "../../records/stored-records.ts";
+import type { RecordRelations } from "../../storage/record-relations.ts";
 import type { EntityGraph } from "./entity-graph.ts";
+import { dependencyKinds, LeftBehind } from "./left-behind.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
-/** The kinds that records outside a transfer can use. */
-const dependencyKinds = ["snippet", "sshKey", "identity", "host"] as const;
-type DependencyKind = (typeof dependencyKinds)[number];
-
-const idsOf = (records: readonly ({ local_id: number | null } | null | undefined)[]) =>
-  new Set(records.filter(isNonNullable).map(({ local_id }) => local_id));
-
-/** The stored records of a kind that leave their vault. An inline identity has no user but its owner. */
-function leaving(graph: EntityGraph, { target }: TransferContext, kind: DependencyKind): Transferable[] {
-  return (graph.relatedEntitiesMap[kind] as Transferable[]).filter(
-    (record) =>
-      record.local_id && !target.holds(record) && (kind !== "identity" || (record as Identity).is_visible),
+/** The stored records that leave their vault and that others can use. An inline identity has no user but its owner. */
+function leaving({ relatedEntitiesMap }: EntityGraph, { target }: TransferContext): Transferable[] {
+  return dependencyKinds.flatMap((kind) =>
+    (relatedEntitiesMap[kind] as Transferable[]).filter(
+      (record) =>
+        record.local_id && !target.holds(record) && (kind !== "identity" || (record as Identity).is_visible),
+    ),
   );
 }
 
@@ -25,44 +21,41 @@ function leaving(graph: EntityGraph, { target }: TransferContext, kind: Dependen
  * records use them: the user, or the rest of a team, would miss them in any case.
  */
 export function findDependencyConflicts(graph: EntityGraph, context: TransferContext): Transferable[] {
-  return dependencyKinds.flatMap((kind) =>
-    leaving(graph, context, kind).filter((record) => !graph.isSelected(record)),
+  return leaving(graph, context).filter((record) => !graph.isSelected(record));
+}
+
+/** The hosts, groups, identities and snippets outside the transfer that would lose what the user has chosen. */
+export function findLosers(graph: EntityGraph, context: TransferContext): Transferable<LoserKind>[] {
+  const leftBehind = new LeftBehind(graph, context);
+  const losers = new Set(
+    leaving(graph, context)
+      .filter((record) => graph.isSelected(record))
+      .flatMap((record) => leftBehind.findLosers(record)),
   );
+  return [...losers].flatMap(({ collection, attributes }) => {
+    const kind = loserKinds.find((each) => collectionOf(context.store, each) === collection);
+    return (kind && fetchRecord(context.store, kind, attributes)) ?? [];
+  });
+}
+
+/** The chosen records that others outside the transfer use, and what these need in turn. */
+export function findUsedOutside(graph: EntityGraph, context: TransferContext): Set<Transferable> {
+  const chosen = leaving(graph, context).filter((record) => graph.isSelected(record));
+  const used = new Set<Transferable>();
+  for (let before = -1; before < used.size; ) {
+    before = used.size;
+    const leftBehind = new LeftBehind(graph, context, used);
+    for (const record of chosen) if (leftBehind.findLosers(record).length > 0) used.add(record);
+  }
+  return used;
 }
 
 /** Cuts the links that would lead from a record left behind into the target vault. */
-export function unlinkAffectedEntities(graph: EntityGraph, context: TransferContext): void {
-  const { relatedEntitiesMap: graphed } = graph;
-  const {
-    store,
-    target: { vault },
-  } = context;
-  const owners = [...graphed.group, ...graphed.host];
-  const ssh = idsOf(owners.map(({ ssh_config }) => ssh_config));
-  const telnet = idsOf(owners.map(({ telnet_config }) => telnet_config));
-  const proxies = idsOf(owners.map(({ ssh_config }) => ssh_config?.proxy));
-  const [snippets, identities] = [idsOf(graphed.snippet), idsOf(graphed.identity)];
-
-  const unlinkStrategies: Record<DependencyKind, (record: Reference) => void> = {
-    // A rule cannot be without its host: rules are moved, removed or left with the original of a copied host.
-    host(host) {
-      store.hostChainsRepository.unlinkHosts(host, ssh, vault);
-      store.hostSnippetsRepository.unlinkHosts(host, snippets, vault);
-    },
-    identity(identity) {
-      store.sshConfigIdentitiesRepository.unlinkIdentities(identity, ssh, vault);
-      store.sharedSshConfigIdentitiesRepository.unlinkIdentities(identity, ssh, vault);
-      store.telnetConfigIdentitiesRepository.unlinkIdentities(identity, telnet, vault);
-      store.sharedTelnetConfigIdentitiesRepository.unlinkIdentities(identity, telnet, vault);
-      store.proxiesRepository.unlinkIdentities(identity, proxies, vault);
-    },
-    sshKey: (key) => store.identitiesRepository.unlinkSshKeys(key, identities, vault),
-    snippet(snippet) {
-      store.sshConfigsRepository.unlinkSnippets(snippet, ssh, vault);
-      store.telnetConfigsRepository.unlinkSnippets(snippet, telnet, vault);
-    },
-  };
-  for (const kind of dependencyKinds) {
-    for (const record of leaving(graph, context, kind)) unlinkStrategies[kind](record);
-  }
+export function unlinkAffectedEntities(
+  graph: EntityGraph,
+  context: TransferContext,
+  relations: RecordRelations,
+): void {
+  const leftBehind = new LeftBehind(graph, context);
+  for (const record of leaving(graph, context)) leftBehind.unlink(record, relations);
 }

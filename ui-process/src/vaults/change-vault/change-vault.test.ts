@@ -14,7 +14,7 @@ import { openTab } from "#shared/state/navigation.ts";
 import { openHosts } from "#testing/connection-flow.ts";
 import { backgroundPid, dispatchAll, expectAction, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { cardMenuEntries, chooseInCardMenu, dragCard, dropCard, showHosts } from "#testing/hosts-screen.ts";
-import { shownField } from "#testing/keychain.ts";
+import { keepPicture, shownField } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { trustServer } from "#testing/saved-host.ts";
@@ -366,6 +366,33 @@ test("records change their vault in the real program", {
     );
     const { ssh_config } = (await storedHosts(bobs.page)).find(({ label }) => label === "web")!;
     assert.equal(ssh_config?.identity?.password, "team password");
+  });
+
+  await t.test("whoever would lose a moved login is named, and keeps it by default", async () => {
+    const identity = new Identity({
+      ...bob.inVault("Team"),
+      label: "Crew login",
+      is_visible: true,
+      username: "crew",
+    });
+    await bob.store.setIdentity(identity);
+    const vault = { credentials_mode: "credentials_sharing", ...bob.inVault("Team") } as const;
+    for (const label of ["db1", "db2"])
+      await bob.store.setHost(new Host({ label, address: "a", ssh_config: { identity }, ...vault }));
+    await bob.sync();
+    await dispatchAll(page, [openTab("/keychain")]);
+    await chooseInCardMenu(page, "Crew login", "Move to", "Personal");
+    await wizard(page)
+      .getByText(/^The items below use what you move/)
+      .waitFor();
+    await wizard(page).getByRole("button", { name: "2 hosts db1, db2", exact: true }).waitFor();
+    await keepPicture(page, "move-used-login");
+    await page.keyboard.press("Enter");
+    await wizard(page).waitFor({ state: "detached" });
+    const logins = (await storedHosts(page)).flatMap(({ label, ssh_config }) =>
+      label.startsWith("db") ? ssh_config?.identity?.username : [],
+    );
+    assert.deepEqual(logins, ["crew", "crew"]);
   });
 
   // The last ones, because snacks show in the focused window, and the virtual screen does not give the focus back.

@@ -1,13 +1,20 @@
 import { useState } from "react";
 import {
   type EntityPresenter,
+  groupPresenter,
   HostPresenter,
   identityPresenter,
   PortForwardingRulePresenter,
   snippetPresenter,
   sshKeyPresenter,
 } from "#shared/records/presenters.ts";
-import { type BackReferences, type ConflictResolutions, unmarshalEntity } from "#shared/vaults/transfer.ts";
+import {
+  type BackReferences,
+  type ConflictResolutions,
+  type LoserKind,
+  loserKinds,
+  unmarshalEntity,
+} from "#shared/vaults/transfer.ts";
 import {
   Button,
   Collapse,
@@ -16,14 +23,18 @@ import {
   Item,
   ItemLayout,
   List,
+  Typography,
   VellmarEntityIcon,
 } from "../../kit/index.ts";
 import { innerFocusRing } from "../../kit/shared-rules.ts";
 import { type CountedKind, countedKinds, formatCount } from "../counted-kinds.ts";
 import { QuestionScreen } from "./wizard-screen.tsx";
 
-const presenters: Record<keyof BackReferences, EntityPresenter<never>> = {
+type ShownKind = CountedKind | LoserKind | "portForwarding";
+
+const presenters: Record<ShownKind, EntityPresenter<never>> = {
   host: HostPresenter,
+  group: { ...groupPresenter, description: () => "" },
   sshKey: sshKeyPresenter,
   snippet: snippetPresenter,
   identity: identityPresenter,
@@ -51,10 +62,11 @@ const useStyles = defineStyles()({
   },
   arrow: { width: 12, height: 12, transition: "rotate 0.2s", "[aria-expanded=true] &": { rotate: "180deg" } },
   indented: { paddingLeft: 50 },
+  losses: { padding: "14px 10px 4px" },
   more: { padding: 10, color: "var(--text-secondary)", fontSize: 12 },
 });
 
-function present(kind: keyof BackReferences, plain: object) {
+function present(kind: ShownKind, plain: object) {
   const record = unmarshalEntity(plain) as never;
   const { icon, label, description } = presenters[kind];
   const [title, subtitle] = [label(record), description(record)];
@@ -66,7 +78,7 @@ interface RecordsProps<Kind> {
   records: readonly { local_id: number | null }[];
 }
 
-function Rows({ kind, records, className }: RecordsProps<keyof BackReferences> & { className?: string }) {
+function Rows({ kind, records, className }: RecordsProps<ShownKind> & { className?: string }) {
   const { classes } = useStyles();
   return (
     <List className={className}>
@@ -78,7 +90,7 @@ function Rows({ kind, records, className }: RecordsProps<keyof BackReferences> &
   );
 }
 
-function DependencySection({ kind, records }: RecordsProps<CountedKind>) {
+function DependencySection({ kind, records }: RecordsProps<CountedKind | LoserKind>) {
   const { classes } = useStyles();
   const [isOpen, setOpen] = useState(false);
   if (!records[0]) return null;
@@ -110,15 +122,24 @@ interface ConflictProps<Resolution> {
   onResolve(resolution: Resolution): void;
 }
 
+const LOSSES =
+  "The items below use what you move. If you copy it, they keep it. If you move it, they are left without it.";
+
 export function DependencyScreen({
   backReferences,
   onCancel,
   onResolve,
 }: ConflictProps<ConflictResolutions["resolution"]> & { backReferences: BackReferences }) {
+  const { classes } = useStyles();
+  const { losers, ...needed } = backReferences;
+  const needs = countedKinds.some((kind) => needed[kind].length > 0)
+    ? "What you move needs the items below. If you copy them, they also stay where they are. If you move them, nobody finds them there any more."
+    : "";
+  const losses = losers.length > 0 ? LOSSES : "";
   return (
     <QuestionScreen
       title="Copy or move dependencies?"
-      text="What you move needs the items below. If you copy them, they also stay where they are. If you move them, nobody finds them there any more."
+      text={needs || losses}
       onCancel={onCancel}
       onSubmit={() => onResolve("Copy")}
       actions={
@@ -131,7 +152,19 @@ export function DependencyScreen({
       }
     >
       {countedKinds.map((kind) => (
-        <DependencySection key={kind} kind={kind} records={backReferences[kind]} />
+        <DependencySection key={kind} kind={kind} records={needed[kind]} />
+      ))}
+      {needs && losses && (
+        <Typography variant="body2" color="secondary" className={classes.losses}>
+          {losses}
+        </Typography>
+      )}
+      {loserKinds.map((kind) => (
+        <DependencySection
+          key={`${kind} that loses`}
+          kind={kind}
+          records={losers.filter(({ entityName }) => entityName === kind)}
+        />
       ))}
     </QuestionScreen>
   );
