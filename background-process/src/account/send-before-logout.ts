@@ -10,16 +10,22 @@ import { syncHistory } from "#shared/state/history.ts";
 import { type SyncFailure, sequentialSync, sync } from "#shared/state/sync.ts";
 import { userSelector } from "#shared/state/user.ts";
 import type { SyncedCollectionName } from "../storage/collections.ts";
+import { findHolders } from "../storage/holders.ts";
+import type { Store } from "../storage/store.ts";
+import type { StoredRow } from "../storage/sync-model.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
 /** How long the windows get to close their terminals, and the service hosts to write the recordings to their ends. */
 const CLOSING_MS = 15_000;
 
+type Matches = (row: StoredRow) => boolean;
+
 /** The kinds of records that users know by name. The others are parts of these. */
-const kinds: [name: SyncedCollectionName, singular: string, plural: string][] = [
+const kinds: [name: SyncedCollectionName, singular: string, plural: string, matches?: Matches][] = [
   ["hosts", "host", "hosts"],
   ["groups", "group", "groups"],
   ["ssh_keys", "key", "keys"],
+  ["identities", "identity", "identities", ({ is_visible }) => is_visible === true],
   ["snippets", "snippet", "snippets"],
   ["pf_rules", "port forwarding rule", "port forwarding rules"],
   ["known_hosts", "known host", "known hosts"],
@@ -74,18 +80,32 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   // A team has ended with its owner's account.
   const { isOwner } = settings.getDeprecatedUserTeamStatus();
   const named = kinds
-    .map(([name, singular, plural]) => {
+    .map(([name, singular, plural, matches = () => true]) => {
       const collection = collections[name];
-      const own = collection.models.filter(({ attributes }) => isOwner || vaultKeyOf(attributes) === null);
-      const count = isAccountGone ? own.toArray().length : collection.countUnsent(options);
+      const own = collection.models.filter(
+        ({ attributes }) => matches(attributes) && (isOwner || vaultKeyOf(attributes) === null),
+      );
+      const count = isAccountGone ? own.toArray().length : collection.countUnsent(options, matches);
       return { count, singular, plural };
     })
     .filter(({ count }) => count > 0);
+  // With an unsent host, its login is lost, too.
+  const logins = isAccountGone ? 0 : collections.identities.countUnsent(options, isLoginOfSentOwner(store));
   const recordings = store.historyRepository.countUnsentLogs();
-  const others = named.length > 0 ? 0 : store.syncApiService.countUnsent(options);
+  const others = named.length + logins > 0 ? 0 : store.syncApiService.countUnsent(options);
   return [
     ...named,
+    { count: logins, singular: "login of a host", plural: "logins of hosts" },
     { count: others, singular: "change", plural: "changes" },
     { count: recordings, singular: "session recording", plural: "session recordings" },
   ].filter(({ count }) => count > 0);
+}
+
+/** For an identity that was typed into a host or group which the account has as it is. */
+function isLoginOfSentOwner({ collections }: Store): Matches {
+  return (row) => {
+    const login = row.is_visible ? undefined : collections.identities.findById(row);
+    const owners = login ? findHolders(collections, login) : [];
+    return owners.length > 0 && owners.every((owner) => !owner.isDelayed());
+  };
 }

@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { logout, type UnsentData } from "#shared/actions/account.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { Identity } from "#shared/records/identity.ts";
+import { toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
+import { Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { getDeviceToken } from "./device-info.ts";
@@ -76,3 +80,27 @@ test("a new database logs in as a new device, so its records overwrite none", pa
   await after.sync();
   assert.deepEqual(labelsOf(after).sort(), ["new", "old"]);
 });
+
+test(
+  "a log-out that cannot send everything names logins, too, but not those that go with their host",
+  patience,
+  async (t) => {
+    const service = await startTestCloud(t);
+    const user = await Teammate.signUp(t, service, "ada");
+    const { store } = user;
+    await user.ask(toggleSyncKeysAndIdentities, true);
+    await store.setHost(makeHost("sent"));
+    await user.sync();
+    const sent = store.getHosts()[0]!;
+    sent.ssh_config!.identity!.password = "new";
+    await store.setHost(sent);
+    await store.setHost(makeHost("new"));
+    await store.setIdentity(new Identity({ is_visible: true, label: "login", username: "root" }));
+    service.answerNext("sync", ...Array<number>(9).fill(503));
+    await assert.rejects(user.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
+      const named = unsent.map(({ count, singular }) => `${count} ${singular}`);
+      assert.deepEqual(named, ["1 host", "1 identity", "1 login of a host"]);
+      return true;
+    });
+  },
+);

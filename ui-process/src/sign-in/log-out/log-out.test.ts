@@ -38,7 +38,7 @@ test("a log-out erases nothing before the account has it, and names what the acc
 
   const settings = await openSettings(device.program);
   await button(settings, "Log out").click();
-  await shows(settings, /1 key and 1 saved workspace/);
+  await shows(settings, /1 key, 1 saved workspace and 1 command of the shell history/);
   await shows(settings, /turn on “Sync keys and identities” first/);
   await keepPicture(settings, "log-out");
 

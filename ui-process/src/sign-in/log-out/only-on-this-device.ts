@@ -12,7 +12,8 @@ export const onlyOnThisDeviceSelector = createSelector(
   identitiesSelector,
   (state: RootState) => state.entities.groups,
   (state: RootState) => state.entities.workspaceTemplates,
-  (isSyncingKeys, sshKeys, identities, groups, templates) => {
+  (state: RootState) => state.entities.historyCommands,
+  (isSyncingKeys, sshKeys, identities, groups, templates, commands) => {
     const personal = isSyncingKeys ? [] : identities.filter(insidePersonalVault);
     const visible = personal.filter(({ is_visible }) => is_visible);
     const keys: UnsentData = [
@@ -30,6 +31,11 @@ export const onlyOnThisDeviceSelector = createSelector(
         count: groups.filter(({ cloud_config }) => cloud_config).length,
         singular: "access key of a cloud integration",
         plural: "access keys of cloud integrations",
+      },
+      {
+        count: commands.length,
+        singular: "command of the shell history",
+        plural: "commands of the shell history",
       },
     ];
     const areKeysKept = keys.every(({ count }) => count === 0);
