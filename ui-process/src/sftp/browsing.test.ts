@@ -160,6 +160,7 @@ test("a user browses and changes files in a panel", async (t) => {
     const chooser = right.root.getByRole("region", { name: "Select Host" });
     await chooser.getByRole("listbox").press("Escape");
     await chooser.waitFor({ state: "detached" });
+    await right.root.locator("header button:focus").waitFor();
     await right.choose("behind", { byKeyboard: true });
     await connectionFlow(page)
       .getByText(/can not be established/)

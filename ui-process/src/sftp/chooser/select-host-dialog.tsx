@@ -5,7 +5,6 @@ import type { Host } from "#shared/records/host.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { SelectHostList, type SelectHostListHandle } from "../../hosts/grid/select-host-list.tsx";
-import { useReturnedFocus } from "../../kit/hooks/use-returned-focus.ts";
 import { LaptopIcon } from "../../kit/icons/interface-icons.tsx";
 import { BackButton, Button, defineStyles, HostsIcon, Typography } from "../../kit/index.ts";
 import {
@@ -52,7 +51,6 @@ export function SelectHostDialog({ onClose, onConnectToLocalhost, ...listProps }
   const { classes } = useStyles();
   const dispatch = useDispatch();
   const isNoVaultSelected = useSelector(showVaultsEmptyScreenSelector);
-  useReturnedFocus();
   const [isVaultFilterOpen, setVaultFilterOpen] = useState(false);
   return (
     <section

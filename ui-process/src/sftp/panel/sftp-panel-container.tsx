@@ -4,6 +4,7 @@ import { useViewState } from "../../base/events/view-state.ts";
 import { NOTICES_ANCHOR } from "../../base/snacks/snack.tsx";
 import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
 import { HostConnectionFlow } from "../../connection-flow/host-connection-flow.tsx";
+import { useReturnedFocus } from "../../kit/hooks/use-returned-focus.ts";
 import { Button, defineStyles, MessageDialog } from "../../kit/index.ts";
 import { EmptyListScreen } from "../../lists/empty-list-screen.tsx";
 import { AreaDialog } from "../area-dialog.tsx";
@@ -62,6 +63,7 @@ export function SftpPanelContainer({
   );
   const showsFlow = isConnecting && host !== null && host !== "localhost";
   const hasDialog = Boolean(error || connectionError);
+  useReturnedFocus(isPickingHost);
   const isCovered = showsFlow || isPickingHost || hasDialog;
   const takesDrops = browser !== null && !isLoading && !isCovered;
   const { setNodeRef, isOver } = useDroppable({ id: panel.id, disabled: !takesDrops });
