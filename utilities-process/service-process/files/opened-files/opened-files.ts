@@ -11,7 +11,7 @@ import {
   saveOrigin,
 } from "#shared/node/opened-file-origins.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-import { modeFor } from "../transfers/destination-writer.ts";
+import { modeFor } from "../transfers/file-copier.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";

@@ -3,8 +3,8 @@ import type { RequestTransfer } from "#shared/files/transfer.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
-import { foldPath } from "./destination-writer.ts";
 import { DuplicateNameResolver, type ResolvedName } from "./duplicate-name-resolver.ts";
+import { foldPath } from "./placed.ts";
 import { refuseOverlap } from "./refuse-overlap.ts";
 import { TransferStream } from "./transfer-stream.ts";
 

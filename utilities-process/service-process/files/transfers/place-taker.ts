@@ -4,6 +4,7 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import { isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import { foldPath } from "./placed.ts";
 
 const ACCESS_BITS = 0o7777;
 
@@ -21,6 +22,9 @@ export class PlaceTaker {
   #outdated = new Map<string, string>();
   /** The temporary paths of those that are no folders. */
   #files = new Set<string>();
+
+  /** The first path that was taken of all that differ in case only. */
+  #taken = new Map<string, string>();
 
   constructor(destination: SftpSession) {
     this.#destination = destination;
@@ -72,6 +76,28 @@ export class PlaceTaker {
     if (attrs.uid !== old.uid || attrs.gid !== old.gid) await client.chown(made, old.uid, old.gid);
     const mode = old.mode & ACCESS_BITS;
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
+  }
+
+  /** Notes that something of this copy stands there. */
+  take(path: string): void {
+    const folded = foldPath(path);
+    if (!this.#taken.has(folded)) this.#taken.set(folded, path);
+  }
+
+  /** On a disk that ignores case, the second of two names that differ in nothing else would replace the first. */
+  async refuseTaken(path: string): Promise<void> {
+    const { client } = this.#destination;
+    const taken = this.#taken.get(foldPath(path));
+    if (taken === undefined || taken === path || !(await client.getAttrs(path))) return;
+    const [names, takenNames] = [path.split("/"), taken.split("/")];
+    const depth = names.findIndex((name, index) => name !== takenNames[index]);
+    const siblings = await client.readdirTransfer(names.slice(0, depth).join("/") || "/");
+    const alike = siblings.filter(({ filename }) => foldPath(filename) === foldPath(names[depth]!));
+    // Both paths exist. A disk that tells them apart lists both.
+    if (alike.length > 1) return;
+    throw new Error(
+      `The disk takes the name for that of "${posix.basename(taken)}", which was copied before`,
+    );
   }
 
   /** Rejects if the server lets nobody rename files, which it says even of one that does not exist. */

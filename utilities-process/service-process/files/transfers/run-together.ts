@@ -1,5 +1,6 @@
 import { limitConcurrency } from "../limit-concurrency.ts";
-import { foldPath, LARGE_FILE_BYTES, type Placed } from "./destination-writer.ts";
+import { LARGE_FILE_BYTES } from "./file-copier.ts";
+import { foldPath, type Placed } from "./placed.ts";
 
 /**
  * Works on many nodes at once, with the result of one after the other: a node waits for its folder and for an

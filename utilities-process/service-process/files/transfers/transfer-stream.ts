@@ -12,7 +12,9 @@ import {
 import { isConnectionLost, reasonOf } from "../failure-reasons.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
-import { CutShortError, DestinationWriter, type Placed, type WritingOptions } from "./destination-writer.ts";
+import { DestinationWriter } from "./destination-writer.ts";
+import { CutShortError, type WritingOptions } from "./file-copier.ts";
+import type { Placed } from "./placed.ts";
 import { runTogether } from "./run-together.ts";
 import { TransferProgress } from "./transfer-progress.ts";
 
@@ -92,8 +94,14 @@ export class TransferStream {
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
     this.#beforeEnd = beforeEnd;
-    const signals = { closed: this.#closed.signal, abandoned: this.#abandoned.signal };
-    this.#writer = new DestinationWriter(source, destination, this.#sourceFiles, options, signals);
+    this.#writer = new DestinationWriter({
+      source,
+      destination,
+      sourceFiles: this.#sourceFiles,
+      options,
+      closed: this.#closed.signal,
+      abandoned: this.#abandoned.signal,
+    });
     this.#firstItem = items[0]!.data.top;
     this.progress = new TransferProgress(0, (report) =>
       this.#events.emit({

@@ -1,0 +1,289 @@
+import {
+  type FileAttributes,
+  isDirectory,
+  isRegularFile,
+  isSpecialFile,
+  isSymbolicLink,
+} from "#shared/files/file-entry.ts";
+import type { TransferNode } from "#shared/files/transfer.ts";
+import { isForbidden, isRefused } from "../failure-reasons.ts";
+import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
+import type { SftpSession } from "../sessions/sftp-session.ts";
+import type { PlaceTaker } from "./place-taker.ts";
+import type { Placed } from "./placed.ts";
+
+/** A file above this size is copied alone, and is given up when its copy is closed. */
+export const LARGE_FILE_BYTES = 1024 * 1024;
+
+/** Not the set-user-id bit and its kin, which a server could plant. */
+const PERMISSION_BITS = 0o777;
+const DEFAULT_MODE = 0o644;
+
+export interface WritingOptions {
+  /** For new files, in place of their source's. */
+  mode?: number;
+}
+
+interface Source {
+  reader: FileReader;
+  path: string;
+  attrs: FileAttributes;
+}
+
+/** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
+class OnlyInPlace extends Error {}
+
+/** A file that had to be written in place was not finished. */
+export class CutShortError extends Error {
+  override name = "Error";
+
+  constructor(cause: Error) {
+    super(`${cause.message}; the file now holds only a part`, { cause });
+  }
+}
+
+export interface CopyParts {
+  source: SftpSession;
+  destination: SftpSession;
+  /** All files of the copy. */
+  sourceFiles: TransferNode[];
+  options: WritingOptions;
+  /** After this, no large file is finished. */
+  closed: AbortSignal;
+  /** After this, no file takes its place. */
+  abandoned: AbortSignal;
+}
+
+/** Copies single files. Each grows beside its place if the destination allows that. */
+export class FileCopier {
+  #source: SftpSession;
+  #destination: SftpSession;
+  #sourceFiles: TransferNode[];
+  #options: WritingOptions;
+  #closed: AbortSignal;
+  #abandoned: AbortSignal;
+  #places: PlaceTaker;
+  #isLinkPath: (file: Placed) => boolean;
+  #attempted = new WeakSet<Placed>();
+  /** New files that were begun in their places. A part of one may be left there. */
+  #begunInPlace = new WeakSet<Placed>();
+  /** Some servers let nobody rename a file, or have no hidden names. Each new file would be written twice. */
+  #writesNewInPlace = false;
+
+  /** `isLinkPath` tells whether the copy has made a link whose name the destination may take for the file's. */
+  constructor(parts: CopyParts, places: PlaceTaker, isLinkPath: (file: Placed) => boolean) {
+    this.#source = parts.source;
+    this.#destination = parts.destination;
+    this.#sourceFiles = parts.sourceFiles;
+    this.#options = parts.options;
+    this.#closed = parts.closed;
+    this.#abandoned = parts.abandoned;
+    this.#places = places;
+    this.#isLinkPath = isLinkPath;
+  }
+
+  /** Whatever goes wrong, an old file stays as it is, unless it can only be written in place. */
+  async copy(file: Placed, path: string, onBlock: (bytes: number) => void): Promise<void> {
+    let copied = 0;
+    const count = (bytes: number) => {
+      copied += bytes;
+      onBlock(bytes);
+    };
+    const attempt = (work: (source: Source) => Promise<void>) => {
+      count(-copied);
+      return this.#withSource(file, work);
+    };
+    try {
+      await attempt((source) => this.#writeBeside(file, path, source, count));
+    } catch (error) {
+      if (!(error instanceof OnlyInPlace)) throw error;
+      try {
+        await attempt((source) => this.#writeInPlace(file, path, source, count));
+      } catch (error) {
+        if (!file.isReplacement || error instanceof CutShortError) throw error;
+        await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, path, source, count)).catch(
+          (further) => {
+            throw further instanceof OnlyInPlace ? error : further;
+          },
+        );
+      }
+    }
+    this.#places.take(path);
+  }
+
+  async #withSource(file: Placed, work: (source: Source) => Promise<void>): Promise<void> {
+    const { origin, path: relativePath } = file.source;
+    const path = this.#source.fullPath(relativePath);
+    const { client } = this.#source;
+    // Before a retry the user may have changed the file, above all its mode.
+    const attrs =
+      (this.#attempted.has(file) && (await client.getAttrs(path, { followsLinks: true }))) || origin.attrs;
+    this.#attempted.add(file);
+    if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
+    const reader = await client.createReadStream(path, attrs.size);
+    try {
+      await work({ reader, path, attrs });
+    } finally {
+      await reader.close().catch(() => {});
+    }
+  }
+
+  async #writeBeside(
+    file: Placed,
+    path: string,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const { client } = this.#destination;
+    const old = await this.#findOldFile(file, path);
+    this.#closed.throwIfAborted();
+    if (!old && this.#writesNewInPlace) throw new OnlyInPlace();
+    const failWith = (isReason: (error: unknown) => boolean) => (error: unknown) => {
+      throw isReason(error) ? new OnlyInPlace() : error;
+    };
+    const made = this.#places.pathBeside(path);
+    try {
+      const mode = old ? modeFor(old) : this.#modeOfNew(source);
+      // On a full disk, an old file must not be cut to nothing.
+      const writer = await client
+        .createWriteStream(made, { mode })
+        .catch(failWith(old ? isForbidden : isRefused));
+      const preparing = Promise.all([
+        old && this.#places.keepAttributes(made, path, old),
+        !old && source.attrs.size > LARGE_FILE_BYTES && this.#places.tryRenaming(path),
+      ]).catch(failWith(isRefused));
+      // It goes on beside the writing, but a large file must not be copied in vain.
+      let refusal: unknown;
+      preparing.catch((error) => {
+        refusal = error;
+      });
+      await this.#pipe(source, writer, onBlock, () => {
+        this.#closed.throwIfAborted();
+        if (refusal) throw refusal;
+      });
+      await preparing;
+      this.#abandoned.throwIfAborted();
+      await this.#places.placeFile(made, path).catch(failWith(isRefused));
+    } catch (error) {
+      await this.#places.clear(made);
+      // The user knows nothing of the temporary name.
+      if (error instanceof Error) error.message = error.message.replaceAll(made, path);
+      throw error;
+    }
+  }
+
+  /** Gives the file that is to be replaced. A link is replaced, too, but has nothing to pass on. */
+  async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
+    await this.#places.refuseTaken(path);
+    const isLinkPath = this.#isLinkPath(file);
+    if (!file.mayExist && !isLinkPath && !this.#begunInPlace.has(file)) return undefined;
+    const old = await this.#destination.client.getAttrs(path);
+    if (!old) return undefined;
+    if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
+    if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
+    if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
+    return isRegularFile(old) ? old : undefined;
+  }
+
+  async #writeInPlace(
+    file: Placed,
+    path: string,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const old = await this.#findOldFile(file, path);
+    // A late refusal may have led here after the user has given the copy up.
+    this.#closed.throwIfAborted();
+    await (old ? this.#overwrite(path, old, source, onBlock) : this.#writeNew(file, path, source, onBlock));
+  }
+
+  /** Rejects if anything stands there, also a link. */
+  async #writeNew(
+    file: Placed,
+    path: string,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const writer = await this.#destination.client.createWriteStream(path, { mode: this.#modeOfNew(source) });
+    this.#begunInPlace.add(file);
+    try {
+      await this.#pipe(source, writer, onBlock, () => this.#closed.throwIfAborted());
+      this.#abandoned.throwIfAborted();
+    } catch (error) {
+      this.#places.giveUp(path);
+      await this.#places.clear(path);
+      throw error;
+    }
+    this.#writesNewInPlace = true;
+  }
+
+  /** The old file may have other names, and its source may be one of them. */
+  async #overwrite(
+    path: string,
+    old: FileAttributes,
+    source: Source,
+    onBlock: (bytes: number) => void,
+  ): Promise<void> {
+    const { client } = this.#destination;
+    const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
+    if (isSource) throw new Error("The file may be one of those that are being copied");
+    const room = await client.getFreeBytes(path);
+    if (room !== undefined && source.attrs.size > old.size + room) {
+      throw new Error("There is not enough room for the file");
+    }
+    const writer = await client.overwriteInPlace(path);
+    await this.#pipe(source, writer, onBlock).catch((error) => {
+      throw new CutShortError(error);
+    });
+  }
+
+  #modeOfNew({ attrs }: Source): number {
+    return this.#options.mode ?? modeFor(attrs);
+  }
+
+  /** Writes and closes the file. A large one is given up as soon as `check` throws. */
+  async #pipe(
+    { reader, path, attrs }: Source,
+    writer: FileWriter,
+    onBlock: (bytes: number) => void,
+    check?: () => void,
+  ): Promise<void> {
+    let copied = 0;
+    try {
+      for (let block = await reader.read(); block.length > 0; ) {
+        if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) check?.();
+        const next = reader.read();
+        // If the write fails, nobody waits for this read.
+        next.catch(() => {});
+        await writer.write(block);
+        copied += block.length;
+        onBlock(block.length);
+        block = await next;
+      }
+    } catch (error) {
+      await writer.close().catch(() => {});
+      throw error;
+    }
+    await writer.close();
+    if (copied < attrs.size && !(await this.#isSystemFile(path))) {
+      throw new Error("The file has become shorter while it was being copied");
+    }
+  }
+
+  /** The sizes that the system lists for these say nothing. */
+  async #isSystemFile(path: string): Promise<boolean> {
+    const realPath = await this.#source.client.realpath(path).catch(() => path);
+    return /^\/(proc|sys)\//.test(realPath);
+  }
+}
+
+/** What a new file gets from the one that it is a copy of. */
+export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
+
+/** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
+function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {
+  return (
+    (["size", "mode", "uid", "gid"] as const).every((field) => one[field] === other[field]) &&
+    Math.floor(one.mtime) === Math.floor(other.mtime)
+  );
+}

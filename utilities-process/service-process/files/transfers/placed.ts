@@ -1,0 +1,14 @@
+import type { TransferNode } from "#shared/files/transfer.ts";
+
+/** A node of the source, and its path relative to the destination folder. */
+export interface Placed {
+  source: TransferNode;
+  destination: string;
+  /** Something may stand at the destination, and lends a new file its owner, group and mode. */
+  mayExist?: boolean;
+  /** The user wants this file in the place of another one even if it cannot have that one's owner, group and mode. */
+  isReplacement?: boolean;
+}
+
+/** The same for names that a destination may take for one. */
+export const foldPath = (path: string) => path.normalize().toLowerCase();
