@@ -83,6 +83,30 @@ test("the settings window opens for a user at the requested page, and closes wit
   await once(program.process, "exit");
 });
 
+test("a window that is closed before it has shown anything can be opened again", {
+  timeout: 60_000,
+}, async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  const targets: string[] = [];
+  const closed = new Promise((resolve) => {
+    browser.on("Target.targetCreated", ({ targetInfo: { type, targetId } }) => {
+      // The first is the window that is open already.
+      if (type !== "page" || targets.push(targetId) !== 2) return;
+      resolve(browser.send("Target.closeTarget", { targetId }));
+    });
+  });
+  await browser.send("Target.setDiscoverTargets", { discover: true });
+  await page.keyboard.press("Control+,");
+  await closed;
+  // The program hears of the end a little later.
+  while (targets.length < 3) {
+    await page.keyboard.press("Control+,");
+    await page.waitForTimeout(50);
+  }
+});
+
 /** What a page can learn of them through a peer connection. */
 const localAddresses = (page: Page): Promise<string[]> =>
   page.evaluate(async () => {

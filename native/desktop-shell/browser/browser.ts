@@ -169,6 +169,11 @@ export class Browser extends EventEmitter<{
       this.#notice(targetInfo),
     );
     this.#pipe.on("Target.targetDestroyed", ({ targetId }: { targetId: string }) => {
+      const joined = this.#joined.get(targetId);
+      if (joined && !this.#adopted.has(targetId)) {
+        this.#awaited.get(joined.address)?.reject(new BrowserGoneError("The window was closed at once."));
+        this.#awaited.delete(joined.address);
+      }
       this.#adopted.delete(targetId);
       this.#joined.delete(targetId);
       if (this.#pages.delete(targetId)) this.emit("pageClosed", targetId);
