@@ -30,7 +30,10 @@ interface EmulatorCore {
   coreMouseService: { activeEncoding: string };
   coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
-  _inputHandler: Record<"cursorUp" | "eraseInDisplay", (sequence: { params: number[] }) => void>;
+  _inputHandler: Record<
+    "cursorUp" | "cursorCharAbsolute" | "deleteLines",
+    (sequence: { params: number[] }) => void
+  >;
   _renderService?: RenderService;
   _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
   /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
@@ -101,11 +104,13 @@ export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
   core.browser = { ...core.browser, isMac };
 }
 
-/** Moves the cursor up and erases all behind it, at once: a written sequence would wait behind the queued output. */
-export function eraseFromRowsAbove(terminal: Terminal, count: number): void {
+/** Deletes the rows right above the cursor, at once: a written sequence would wait behind the queued output. */
+export function deleteRowsAbove(terminal: Terminal, count: number): void {
   const { _inputHandler: handler } = coreOf(terminal);
+  const { cursorX } = terminal.buffer.active;
   handler.cursorUp({ params: [count] });
-  handler.eraseInDisplay({ params: [0] });
+  handler.deleteLines({ params: [count] });
+  handler.cursorCharAbsolute({ params: [cursorX + 1] });
 }
 
 /** Frees the lines that were cleared. The emulator would keep each of them until a new line takes its place. */

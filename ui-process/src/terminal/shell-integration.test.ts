@@ -91,6 +91,8 @@ interface Login {
   shell?: string;
   /** The start-up files. */
   home: FileTree;
+  /** It ends in "own>", and is only that if none is given. */
+  prompt?: string;
   /** Runs in a session of root. */
   startupSnippet?: (userName: string) => string;
   /** Whether autocomplete is to work. */
@@ -100,6 +102,17 @@ interface Login {
 const bash: FileTree = { ".bash_profile": "PS1='own> '" };
 const logins: Record<string, Login> = {
   bash: { home: bash, isBash: true },
+  "bash with a prompt of two lines": {
+    home: { ".bash_profile": "PS1='top\\nown> '" },
+    prompt: "top\nown>",
+    isBash: true,
+  },
+  // Without a locale, bash takes each letter for three.
+  "bash with a misjudged prompt": {
+    home: { ".bash_profile": "LC_ALL=C PS1='漢字漢字漢字 own> '" },
+    prompt: "漢字漢字漢字 own>",
+    isBash: true,
+  },
   "bash that has left a job behind": { home: { ".bash_profile": "PS1='own> '; sleep 600 &" }, isBash: true },
   "bash behind su": { home: bash, isBash: true, startupSnippet: (name) => `su - ${name}` },
   "bash in place of tcsh": { shell: "/bin/tcsh", home: { ".login": "exec bash -l", ...bash }, isBash: true },
@@ -140,13 +153,14 @@ test("a login gets no line that its shell would not understand", needsRoot("to m
       ["succeeded", "failed"].includes(status?.type ?? ""),
     ),
   );
-  for (const [label, { isBash = false }] of Object.entries(logins)) {
+  for (const [label, { isBash = false, prompt = "own>" }] of Object.entries(logins)) {
     await t.test(label, async () => {
       await tabOf(page, label).click();
       await untilTerminalHasFocus(page);
       await page.keyboard.type("history\n");
-      const text = await untilTerminalSays(page, /history\n(?:.*\n)*own>$/);
-      assert.match(text.slice(text.indexOf("own>")), /^own> history\n(.*history\n)?own>$/);
+      const text = await untilTerminalSays(page, /history\n[\s\S]*own>$/);
+      const expected = new RegExp(`^${prompt} history\n(.*history\n)?${prompt}$`);
+      assert.match(text.slice(text.indexOf(prompt)), expected);
       const isIntegrated = await page.evaluate(async (isBash) => {
         const mediator = [...singletonsForUi.mediatorPool.values()].find(
           ({ terminalApi }) => terminalApi.textareaElement === document.activeElement,

@@ -26,19 +26,20 @@ export function getContent(buffer: IBuffer, { start, end }: BufferRange): string
   return lines;
 }
 
-/** The row in which a line begins that has been wrapped into several. */
-export function findLineStart(buffer: IBuffer, row: number): number {
-  while (buffer.getLine(row)?.isWrapped) row--;
-  return row;
-}
-
-/** The text of a whole line, from the row in which it begins. */
-export function getLineText(buffer: IBuffer, start: number): string {
-  let text = "";
-  let row = start;
-  do text += buffer.getLine(row++)?.translateToString() ?? "";
-  while (buffer.getLine(row)?.isWrapped);
-  return text;
+/** The last of these rows in which the text begins; it may go on in the next one. */
+export function findRowOf(
+  buffer: IBuffer,
+  text: string,
+  { from, to }: { from: number; to: number },
+): number | undefined {
+  const starts: number[] = [];
+  let all = "";
+  for (let row = from; row < to; row++) {
+    starts.push(all.length);
+    all += buffer.getLine(row)?.translateToString() ?? "";
+  }
+  const at = all.lastIndexOf(text);
+  return at === -1 ? undefined : from + starts.findLastIndex((start) => start <= at);
 }
 
 /** What stands further to the right of the cursor than this is a prompt of the shell. */

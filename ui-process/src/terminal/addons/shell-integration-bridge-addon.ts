@@ -10,12 +10,14 @@ import {
 import type { Dispose } from "#shared/dispose.ts";
 import { StateSubject } from "#shared/event-stream.ts";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
-import { eraseFromRowsAbove } from "../emulator-internals.ts";
-import { findLineStart, getLineText } from "./read-buffer.ts";
+import { deleteRowsAbove } from "../emulator-internals.ts";
+import { findRowOf } from "./read-buffer.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 
-/** Part of the first line of the typed integration; the echo of all others is left behind on that screen. */
-const SWITCH_TO_ALTERNATE_SCREEN = "'\\033[?1049h'";
+/** Begins the typed integration. The echo of the lines after it is left behind on the alternate screen. */
+const FIRST_COMMAND = "printf '\\033[?1049h'";
+/** Still stands there if the shell has taken its prompt for wider than it is, and has overwritten the line's beginning. */
+const REST_OF_ECHO = "?1049h";
 
 /** Turns what an integrated shell reports into streams. */
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
@@ -92,16 +94,14 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     return unsubscribe;
   }
 
-  /** The prompt above the echo stays, and replaces the one below it. */
+  /** The prompt below the echo takes the place of the one before it, which a long echo can have overwritten. */
   #removeFirstLine(terminal: Terminal, interpreter: ShellIntegrationInterpreter): void {
     const { active } = terminal.buffer;
-    const prompt = findLineStart(active, active.baseY + active.cursorY);
-    let echo = prompt;
-    do {
-      if (echo <= active.baseY) return;
-      echo = findLineStart(active, echo - 1);
-    } while (!getLineText(active, echo).includes(SWITCH_TO_ALTERNATE_SCREEN));
-    eraseFromRowsAbove(terminal, prompt - echo);
+    const prompt = active.baseY + active.cursorY;
+    const rows = { from: active.baseY, to: prompt };
+    const echo = findRowOf(active, FIRST_COMMAND, rows) ?? findRowOf(active, REST_OF_ECHO, rows);
+    if (echo === undefined) return;
+    deleteRowsAbove(terminal, prompt - echo);
     interpreter.actions.shellPrompt.adjustYPosition(echo - prompt);
   }
 
