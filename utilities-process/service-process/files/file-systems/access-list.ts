@@ -1,4 +1,5 @@
 import { promisify } from "node:util";
+import { logger } from "#shared/logger/logger.ts";
 
 /** Where Linux keeps a file's access list, which rules beside its mode who may use it. */
 const ATTRIBUTE = "system.posix_acl_access";
@@ -9,7 +10,7 @@ type SystemCalls = (from: string, to: string) => Promise<void>;
 
 /** Gives one file the access list of another, or none if that has none. Node has no call for this. */
 export async function copyAccessList(from: string, to: string): Promise<void> {
-  calls ??= loadCalls();
+  calls ??= loadCalls().catch((error) => void logger.exception("Access lists cannot be kept", error));
   await (await calls)?.(from, to);
 }
 

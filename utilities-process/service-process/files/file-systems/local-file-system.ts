@@ -127,8 +127,8 @@ export class LocalFileSystem implements FileSystemClient {
   }
 
   async getFreeBytes(path: string): Promise<number | undefined> {
-    const { blocks, bavail, bsize } = await fs.statfs(path);
-    return blocks > 0 ? bavail * bsize : undefined;
+    const disk = await fs.statfs(path).catch(() => undefined);
+    return disk && disk.blocks > 0 ? disk.bavail * disk.bsize : undefined;
   }
 
   async createReadStream(path: string, expectedSize: number): Promise<FileReader> {

@@ -67,8 +67,8 @@ export class FileCopier {
   #attempted = new WeakSet<Placed>();
   /** New files that were begun in their places. A part of one may be left there. */
   #begunInPlace = new WeakSet<Placed>();
-  /** Some servers let nobody rename a file, or have no hidden names. Each new file would be written twice. */
-  #writesNewInPlace = false;
+  /** Whether new files may grow beside their places. Asked once, before the first one is written. */
+  #canGrowBeside: Promise<boolean> | undefined;
 
   /** `isLinkPath` tells whether the copy has made a link whose name the destination may take for the file's. */
   constructor(parts: CopyParts, places: PlaceTaker, isLinkPath: (file: Placed) => boolean) {
@@ -137,7 +137,10 @@ export class FileCopier {
     const { client } = this.#destination;
     const old = await this.#findOldFile(file, path);
     this.#closed.throwIfAborted();
-    if (!old && this.#writesNewInPlace) throw new OnlyInPlace();
+    if (!old) {
+      this.#canGrowBeside ??= this.#places.canRename();
+      if (!(await this.#canGrowBeside)) throw new OnlyInPlace();
+    }
     const failWith = (isReason: (error: unknown) => boolean) => (error: unknown) => {
       throw isReason(error) ? new OnlyInPlace() : error;
     };
@@ -148,20 +151,17 @@ export class FileCopier {
       const writer = await client
         .createWriteStream(made, { mode })
         .catch(failWith(old ? isForbidden : isRefused));
-      const preparing = Promise.all([
-        old && this.#places.keepAttributes(made, path, old),
-        !old && source.attrs.size > LARGE_FILE_BYTES && this.#places.tryRenaming(path),
-      ]).catch(failWith(isRefused));
+      const keeping = old && this.#places.keepAttributes(made, path, old).catch(failWith(isRefused));
       // It goes on beside the writing, but a large file must not be copied in vain.
       let refusal: unknown;
-      preparing.catch((error) => {
+      keeping?.catch((error) => {
         refusal = error;
       });
       await this.#pipe(source, writer, onBlock, () => {
         this.#closed.throwIfAborted();
         if (refusal) throw refusal;
       });
-      await preparing;
+      await keeping;
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
@@ -214,7 +214,8 @@ export class FileCopier {
       await this.#places.clear(path);
       throw error;
     }
-    this.#writesNewInPlace = true;
+    // Each further file would be written twice.
+    this.#canGrowBeside = Promise.resolve(false);
   }
 
   /** The old file may have other names, and its source may be one of them. */

@@ -100,14 +100,13 @@ export class PlaceTaker {
     );
   }
 
-  /** Rejects if the server lets nobody rename files, which it says even of one that does not exist. */
-  async tryRenaming(path: string): Promise<void> {
-    const [from, to] = [temporaryName(), temporaryName()].map((name) =>
-      posix.join(posix.dirname(path), name),
+  /** Some servers let nobody rename a file, or have no hidden names. They say so even of one that does not exist. */
+  canRename(): Promise<boolean> {
+    const [from, to] = [temporaryName(), temporaryName()].map((name) => this.#destination.fullPath(name));
+    return this.#destination.client.renameOver(from!, to!).then(
+      () => true,
+      (error) => !isForbidden(error),
     );
-    await this.#destination.client.renameOver(from!, to!).catch((error) => {
-      if (isForbidden(error)) throw error;
-    });
   }
 
   /** Replaces a file or a link, but no folder. */

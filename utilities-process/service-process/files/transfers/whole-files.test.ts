@@ -201,20 +201,15 @@ test("new files and links also reach a server that lets nobody rename them, or h
   const withoutHiddenNames = await startProftpd(t);
   const tree = { small: "1", run: "#!/bin/sh", large: "x".repeat(3_000_000), link: "-> small" };
   const source = await open("local", tree);
-  for (const [host, mayRemove] of [
-    [await hostDenying("rename,posix-rename"), true],
-    [await hostDenying("rename,posix-rename,remove"), false],
-    [withoutHiddenNames, true],
-  ] as const) {
+  for (const host of [
+    await hostDenying("rename,posix-rename"),
+    await hostDenying("rename,posix-rename,remove"),
+    withoutHiddenNames,
+  ]) {
     const destination = await open(host, {}, host === withoutHiddenNames ? folder : undefined);
     assert.deepEqual(await run(await prepare(source, "all", destination)), []);
-    const arrived = Object.entries(readTree(destination.currentPath));
-    const [hidden, shown] = [true, false].map((isHidden) =>
-      arrived.filter(([name]) => name.startsWith(".vellmar-") === isHidden),
-    );
-    const { ".ftpaccess": _, ...files } = Object.fromEntries(shown!);
-    assert.deepEqual(files, tree);
-    assert.ok(mayRemove ? hidden!.length === 0 : hidden!.every(([, text]) => /^(\d+: )?$/.test(text)));
+    const { ".ftpaccess": _, ...arrived } = readTree(destination.currentPath);
+    assert.deepEqual(arrived, tree);
   }
 
   const relay = await startTcpRelay(t, withoutHiddenNames.ssh_config!.port!);
@@ -229,6 +224,19 @@ test("new files and links also reach a server that lets nobody rename them, or h
   relay.release();
   await closed;
   assert.ok(!readdirSync(folder).includes("given up"));
+});
+
+test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P remove"]);
+  const [source, destination] = [await open("local", { log: "a long text" }), await open(host)];
+  const transfer = await prepare(source, ["log"], destination);
+  writeTree(source.currentPath, { log: "short" });
+  assert.match((await run(transfer)).join(), /has become shorter/);
+  const sizes = readdirSync(destination.currentPath).map(
+    (name) => statSync(join(destination.currentPath, name)).size,
+  );
+  assert.deepEqual(sizes, [0]);
 });
 
 test("on a server that cannot rename over a file, the old one steps aside", async (t) => {
