@@ -3,7 +3,8 @@ exec 2>/dev/null
 
 # Each process with its parent, its terminal, a plus sign if it is in the terminal's foreground, and its name.
 # Many containers have no `ps`, and that of BusyBox knows no foreground; there, the system's own files tell.
-all=$(ps -A -o pid= -o ppid= -o tty= -o stat= -o comm=) ||
+all=$(ps -A -o pid= -o ppid= -o tty= -o stat= -o comm=)
+echo "$all" | grep -q '^ *[0-9]* *[0-9]* *[^ ]* *[A-Z][^ ]*+ ' ||
   all=$(cat /proc/[0-9]*/stat | sed '
     s/^\([0-9]*\) (\(.*\)) . \([0-9]*\) \([0-9]*\) [0-9]* \([0-9]*\) \4 .*/\1 \3 \5 + \2/
     s/^\([0-9]*\) (\(.*\)) . \([0-9]*\) [0-9]* [0-9]* \([0-9]*\) .*/\1 \3 \4 - \2/')

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -271,11 +272,11 @@ test("nothing is typed into a program that asks a question, be it the login or a
   }
 });
 
-/** A host that has no `ps`, and runs commands through a wrapper. */
+/** A host that has only the tools of BusyBox, and runs commands through a wrapper. */
 async function startPlainHost(t: TestContext): Promise<Init<HostFields>> {
-  const programs = temporaryFolder(t);
-  for (const name of ["sh", "cat", "sed", "stty", "tr"]) symlinkSync(`/bin/${name}`, join(programs, name));
-  const run = `if [ -t 0 ]; then exec sh -i; else PATH=${programs} sh -c "$SSH_ORIGINAL_COMMAND"; true; fi`;
+  const tools = temporaryFolder(t);
+  execFileSync("busybox", ["--install", "-s", tools]);
+  const run = `if [ -t 0 ]; then exec sh -i; else PATH=${tools} sh -c "$SSH_ORIGINAL_COMMAND"; true; fi`;
   return (await startTestHost(t, [`ForceCommand ${run}`])).host;
 }
 
@@ -288,6 +289,7 @@ test("a running session gets the integration only where bash reads, whatever the
     await shell.waitFor(/own> $/);
     await shell.setupShellIntegration();
     await untilIntegrated(shell);
+    await shell.waitFor(/CommandExited;0[\s\S]*ShellPromptEnds/);
     const end = shell.output.length;
     shell.sendData("cat\r");
     await shell.waitFor("CommandStarted;", end);
