@@ -24,6 +24,8 @@ export const setBookmark = createRequest<{ historyLocalId: number; comment: stri
 export const removeBookmark = createRequest<{ historyLocalId: number }, void>("REMOVE_BOOKMARK");
 export const validateSessionLogFileExists = createRequest<string, void>("VALIDATE_SESSION_LOG_FILE_EXIST");
 export const downloadSessionLog = createRequest<number, void>("DOWNLOAD_SESSION_LOG_FILE");
+/** Fetches the file anew if the one on this device is damaged. What cannot be fetched stays as it is. */
+export const replaceDamagedSessionLog = createRequest<number, void>("REPLACE_DAMAGED_SESSION_LOG");
 export const syncHistory = createRequest<void, unknown>("SYNC_HISTORY");
 
 const initialState: HistoryState = {

@@ -146,6 +146,11 @@ export class HistoryService {
     return sessionLogPath(name, this.#cleaner.logsDirectory);
   }
 
+  /** False for an entry whose log bears the name of another one that exists only here. */
+  ownsSessionLog(localId: number): boolean {
+    return this.#repository.getSessionLogsByLocalIds([localId]).length > 0;
+  }
+
   async validateSessionLogFileExists(name: string): Promise<void> {
     await this.#cleaner.validateSessionLogFileExists(name);
   }

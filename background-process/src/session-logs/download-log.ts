@@ -1,6 +1,6 @@
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { measure } from "#shared/node/read-in-pieces.ts";
+import { measure, readInPieces } from "#shared/node/read-in-pieces.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { isSuccess } from "../api/send-request.ts";
 import type { HistoryService, SyncedLog } from "../history/history-service.ts";
@@ -17,9 +17,20 @@ export function requireSyncedLog(history: HistoryService, localId: number): Sync
   return log;
 }
 
+/** Whether the file on this device is not what the service has. A recording that was not sent yet is never damaged. */
+export async function isDamaged(history: HistoryService, localId: number): Promise<boolean> {
+  const [log] = history.getSyncedLogs([localId]);
+  if (!log || !history.ownsSessionLog(localId)) return false;
+  return !fits(log, await measure(readInPieces([history.sessionLogPath(log.session_log_data.name)])));
+}
+
+const fits = ({ logSet }: SyncedLog, { size, checksum }: Awaited<ReturnType<typeof measure>>): boolean =>
+  size === logSet.size_in_bytes && checksum === logSet.checksum;
+
 /** Fetches the log of a history entry and resolves to its file name. Only the whole, checked log gets that name. */
 export async function downloadLog({ api, store }: ApiFacade, localId: number): Promise<string> {
-  const { session_log_data, logSet } = requireSyncedLog(store.historyService, localId);
+  const log = requireSyncedLog(store.historyService, localId);
+  const { session_log_data, logSet } = log;
   const path = store.historyService.sessionLogPath(session_log_data.name);
   const unfinished = path + UNFINISHED_DOWNLOAD_SUFFIX;
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
@@ -28,8 +39,7 @@ export async function downloadLog({ api, store }: ApiFacade, localId: number): P
   const response = await api.openPresigned({ url, method: "GET", headers: {} });
   try {
     if (!isSuccess(response.statusCode)) throw new DownloadRefusedError(response.statusMessage);
-    const { size, checksum } = await save(response, unfinished);
-    if (size !== logSet.size_in_bytes || checksum !== logSet.checksum) {
+    if (!fits(log, await save(response, unfinished))) {
       throw new Error("The downloaded log does not fit its size and checksum.");
     }
     // The log may have been deleted meanwhile, and nothing would remove the file then.

@@ -9,6 +9,7 @@ import {
   getBookmarksMap,
   getLogFileStatuses,
   type LogFileStatuses,
+  replaceDamagedSessionLog,
   setLogFileStatusForItems,
   setSessionLogsStorageSize,
   validateSessionLogFileExists,
@@ -18,7 +19,7 @@ import { selectVaultWithMembersMap } from "#shared/state/vaults.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { toPlainFailure } from "../plain-failure.ts";
 
-import { DownloadRefusedError, downloadLog, requireSyncedLog } from "./download-log.ts";
+import { DownloadRefusedError, downloadLog, isDamaged, requireSyncedLog } from "./download-log.ts";
 
 /** For the answer "no", which is no fault, and for what is reported already. */
 const toSilentFailure = () => ({});
@@ -28,6 +29,13 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
   const { historyService, historyRepository } = facade.store;
   /** By the entry's local id. Two tabs of one log must not write the same file. */
   const downloads = new Map<number, Promise<string>>();
+
+  function download(localId: number): Promise<string> {
+    const running =
+      downloads.get(localId) ?? downloadLog(facade, localId).finally(() => downloads.delete(localId));
+    downloads.set(localId, running);
+    return running;
+  }
 
   function* publishFolderSize(): Workflow {
     yield* put(setSessionLogsStorageSize(yield* call(() => historyService.getSessionLogsFolderSize())));
@@ -59,12 +67,9 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
   yield* serveRequests(
     downloadSessionLog,
     function* (localId): Workflow {
-      const download =
-        downloads.get(localId) ?? downloadLog(facade, localId).finally(() => downloads.delete(localId));
-      downloads.set(localId, download);
       let name: string;
       try {
-        name = yield* call(() => download);
+        name = yield* call(() => download(localId));
       } catch (error) {
         if (error instanceof DownloadRefusedError) {
           logger.exception("Failed to download session log file, no response from S3", error);
@@ -78,6 +83,18 @@ export function* serveLogFileRequests(facade: ApiFacade): Workflow {
       yield* put(validateSessionLogFileExists.request(name));
       yield* publishFolderSize();
       yield* put(setLogFileStatusForItems({ [localId]: "available" }));
+    },
+    toSilentFailure,
+  );
+
+  yield* serveRequests(
+    replaceDamagedSessionLog,
+    async (localId) => {
+      try {
+        if (await isDamaged(historyService, localId)) await download(localId);
+      } catch (error) {
+        logger.exception("A damaged session log could not be replaced", error);
+      }
     },
     toSilentFailure,
   );

@@ -16,6 +16,7 @@ import {
   downloadSessionLog,
   getLogFileStatuses,
   removeBookmark,
+  replaceDamagedSessionLog,
   setBookmark,
   syncHistory,
   validateSessionLogFileExists,
@@ -91,6 +92,19 @@ test("session logs between the devices of a team", async (t) => {
     },
   );
 
+  await t.test("a damaged file is fetched again, and stays while the service is away", async () => {
+    const localId = entryOf(bob, "two")!.local_id!;
+    const whole = readFileSync(pathAtBob("two"));
+    const damaged = Buffer.from(whole).fill(0, 1000, 1010);
+    writeFileSync(pathAtBob("two"), damaged);
+    service.answerNext("getLogDownloadUrl", 503);
+    await bob.ask(replaceDamagedSessionLog, localId);
+    assert.ok(readFileSync(pathAtBob("two")).equals(damaged));
+    await bob.ask(replaceDamagedSessionLog, localId);
+    assert.ok(readFileSync(pathAtBob("two")).equals(whole));
+    reports.length = 0;
+  });
+
   await t.test("an entry without a file loses its log, unreported", async () => {
     const { localId } = await storeSession(ada, "missing");
     await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
@@ -152,7 +166,9 @@ test("session logs between the devices of a team", async (t) => {
     await storeSession(bob, "namesake", output, { ...team, sessionLogData });
     const { id } = await upload(bob, "namesake");
     await ada.ask(syncHistory, undefined);
-    assert.ok(entryOf(ada, "namesake"));
+    writeFileSync(path, "longer than before");
+    await ada.ask(replaceDamagedSessionLog, entryOf(ada, "namesake")!.local_id!);
+    assert.equal(readFileSync(path, "utf8"), "longer than before");
 
     await bob.facade.api.syncHistory({
       historyconnection_set: [],

@@ -1,6 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { dispatchRequest } from "#shared/actions/requests.ts";
-import { downloadSessionLog, validateSessionLogFileExists } from "#shared/state/history.ts";
+import {
+  downloadSessionLog,
+  replaceDamagedSessionLog,
+  validateSessionLogFileExists,
+} from "#shared/state/history.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { defineStyles } from "../kit/define-styles.ts";
 import { WarningCircleIcon } from "../kit/icons/interface-icons.tsx";
@@ -25,7 +29,7 @@ const useStyles = defineStyles()({
   error: { width: 18, height: 18, color: "var(--red)" },
 });
 
-/** Makes sure that a log's file is on this device, and downloads it if it is not. */
+/** Makes sure that a log's file is on this device and whole, and downloads it if it is not. */
 export function SessionLogFetchingStatus(props: SessionLogFetchingStatusProps) {
   const { historyLocalId, fileName } = props;
   const { classes } = useStyles();
@@ -36,10 +40,13 @@ export function SessionLogFetchingStatus(props: SessionLogFetchingStatusProps) {
 
   useEffect(() => {
     dispatchRequest(runner, validateSessionLogFileExists, fileName)
-      .catch(() => {
-        setStatus("fetching");
-        return dispatchRequest(runner, downloadSessionLog, historyLocalId);
-      })
+      .then(
+        () => dispatchRequest(runner, replaceDamagedSessionLog, historyLocalId),
+        () => {
+          setStatus("fetching");
+          return dispatchRequest(runner, downloadSessionLog, historyLocalId);
+        },
+      )
       .then(
         () => setStatus("complete"),
         () => setStatus("error"),

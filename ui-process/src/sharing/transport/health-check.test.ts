@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { HealthCheckService } from "./health-check.ts";
+import { HealthCheckService, SilenceWatch } from "./health-check.ts";
 
 const cases: [
   name: string,
@@ -33,3 +33,19 @@ for (const [name, answeredPings, triggerAt, endsAt] of cases) {
     assert.equal(endedAt, endsAt);
   });
 }
+
+test("a guest gives up a host that says nothing for 40 seconds", (t) => {
+  t.mock.timers.enable({ apis: ["setInterval"] });
+  let hasEnded = false;
+  const watch = new SilenceWatch(() => {
+    hasEnded = true;
+  });
+  for (let round = 0; round < 3; round++) {
+    t.mock.timers.tick(29_000);
+    watch.takeSignOfLife();
+  }
+  assert.equal(hasEnded, false);
+  t.mock.timers.tick(40_000);
+  assert.equal(hasEnded, true);
+  watch.stop();
+});

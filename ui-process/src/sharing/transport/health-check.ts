@@ -62,3 +62,27 @@ export class HealthCheckService {
     this.#callbacks.send(createHealthMessage());
   }
 }
+
+/**
+ * The guest's watch over its host, which sends a ping at least every ten seconds. A host that has given up a guest which
+ * stood still can no longer tell it so. Time counts in steps: a window that goes on again must first hear what has come
+ * meanwhile.
+ */
+export class SilenceWatch {
+  readonly #timer: ReturnType<typeof setInterval>;
+  #silentSteps = 0;
+
+  constructor(onSilent: () => void) {
+    this.#timer = setInterval(() => {
+      if (++this.#silentSteps > maxMissedPings) onSilent();
+    }, pingInterval);
+  }
+
+  takeSignOfLife(): void {
+    this.#silentSteps = 0;
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+  }
+}

@@ -9,7 +9,7 @@ import {
 import { MultiplayerError, SESSION_ENDED } from "#shared/sharing/multiplayer-error.ts";
 import type { SharingContext } from "../sharing-context.ts";
 import { DataConnection } from "./data-connection.ts";
-import { createHealthMessage, HealthCheckService } from "./health-check.ts";
+import { createHealthMessage, HealthCheckService, SilenceWatch } from "./health-check.ts";
 import { SignallingLine } from "./signalling-line.ts";
 
 const connectionEstablishmentTimeout = 30_000;
@@ -124,21 +124,17 @@ export class MultiplayerProtocol {
     const closed = new AbortController();
     let wasOpen = false;
     let health: HealthCheckService | undefined;
-    let patience: ReturnType<typeof setTimeout> | undefined;
+    let silence: SilenceWatch | undefined;
 
     const giveUp = () =>
       isHost
         ? connection.close()
         : this.#fail(new MultiplayerError("P2P data connection establishment failed."));
-    const awaitSignOfLife = () => {
-      clearTimeout(patience);
-      patience = setTimeout(giveUp, connectionEstablishmentTimeout);
-    };
+    const patience = setTimeout(giveUp, connectionEstablishmentTimeout);
     const answer = async (ping: HealthCheckMessage) => {
       await untilDataIsHandled?.();
       connection.send(encodeFrame(createHealthMessage(ping)));
     };
-    awaitSignOfLife();
 
     connection.onOpen.subscribe(() => {
       wasOpen = true;
@@ -148,11 +144,12 @@ export class MultiplayerProtocol {
           send: (ping) => connection.send(encodeFrame(ping)),
           onUnhealthy: giveUp,
         });
+      else silence = new SilenceWatch(giveUp);
       onOpen(connection);
     });
     connection.onData.subscribe((frame) => {
       // Any frame counts, because in a flood the next ping waits behind megabytes of output.
-      clearTimeout(patience);
+      silence?.takeSignOfLife();
       const message = decodeFrame(frame, { takesCompressed: !isHost });
       const isAsked = message?.type === "pong" && connection.backlog.takePong(message);
       // What is typed is the session's to judge, since it depends on who has control.
@@ -163,10 +160,8 @@ export class MultiplayerProtocol {
       else if (message.type === "ping") void answer(message);
       else health?.takePong();
     });
-    connection.onInterrupted.subscribe(() =>
-      isHost ? health?.triggerHealthCheck() : wasOpen && awaitSignOfLife(),
-    );
     const checkHealth = () => health?.triggerHealthCheck();
+    connection.onInterrupted.subscribe(checkHealth);
     const { signal } = closed;
     for (const event of ["online", "offline"]) addEventListener(event, checkHealth, { signal });
     (navigator as { connection?: EventTarget }).connection?.addEventListener("change", checkHealth, {
@@ -177,6 +172,7 @@ export class MultiplayerProtocol {
       closed.abort();
       clearTimeout(patience);
       health?.stop();
+      silence?.stop();
       if (lifetime.aborted) return;
       if (wasOpen) onClose(connection);
       else giveUp();
