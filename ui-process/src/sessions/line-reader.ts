@@ -54,6 +54,8 @@ export class LineReader {
   #rest: ReturnType<typeof setTimeout> | undefined;
   #tell: (() => void) | undefined;
   #isForTabs = false;
+  /** What only the user can answer. */
+  #question: string | undefined;
 
   constructor({ takesMarks, isFish, isBusyBox, line }: ReaderState) {
     this.takesMarks = takesMarks;
@@ -73,6 +75,7 @@ export class LineReader {
   /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
   expectNext(sentLines: number): void {
     this.#output = "";
+    this.#question = undefined;
     this.#isReady = false;
     this.#awaited = sentLines;
   }
@@ -114,8 +117,9 @@ export class LineReader {
       this.#tellReady();
       return;
     }
-    // Only the user can answer this.
-    if (asksForSecret(line)) return;
+    if (asksForSecret(line)) this.#question = line;
+    // The answer may be shown behind it while it is typed.
+    if (this.#question && line.startsWith(this.#question)) return;
     if (this.takesMarks && !this.#isAway && isNewLine) {
       const rest = this.isFish ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);

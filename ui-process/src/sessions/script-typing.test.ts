@@ -148,6 +148,8 @@ test("a script answers a question, unless it is for something that only the user
     });
     reader.takeOutput(`\x1b[?2004l\r\n${question}`);
     t.mock.timers.tick(3_600_000);
+    if (isForUser) reader.takeOutput("12");
+    t.mock.timers.tick(3_600_000);
     await Promise.resolve();
     assert.equal(isReady, !isForUser, question);
     reader.takeOutput("\r\n\x1b[?2004h$ ");

@@ -2,7 +2,7 @@
 const passwordWords = [
   "pass(?:word|phrase|wort|ord)|adgangskod|lösenord|wachtwoord|mot de passe|phrase secrète|contrase[ñn]|contrasinal",
   "contrasigno|kontrasenyas|senha|palavra-passe|paroo?l|pasahitz|pasvort|hasł|hesl|jelsz|salasana|lozink|šifr|geslo",
-  "slaptažod|şifrə|mật khẩu|sandi|focal faire|iphasiwedi|συνθηματικ|κωδικ|парол|лозинк|პაროლ|סיסמ|ססמ|كلمة (?:ال)?سر",
+  "slaptažod|şifrə|mật khẩu|\\bsandi\\b|focal faire|iphasiwedi|συνθηματικ|κωδικ|парол|лозинк|პაროლ|סיסמ|ססמ|كلمة (?:ال)?سر",
   "كلمة المرور|گذرواژه|पासवर्ड|गुप्तशब्द|शब्दकूट|পাসওয়ার্ড|গুপ্তশব্দ|ਪਾਸਵਰਡ|પાસવર્ડ|ସଙ୍କେତ|கடவுச்சொல்|సంకేతపద|ಗುಪ್ತಪದ|അടയാളവാക്ക്",
   "රහස්පද|รหัสผ่าน|ཆོག་ཡིག|សម្ងាត់|密码|密碼|パスワード|암호|비밀번호",
 ];
