@@ -131,7 +131,8 @@ export const operations = {
   checkEmailAvailable: operation(
     "GET",
     ApiEndpoints.emailAvailable,
-    checkedEmail.extend({ purpose: z.enum(["sign-up", "log-in"]).default("sign-up") }),
+    // Older programs ask without a purpose, and offer a new account to whoever would log in with a free address.
+    checkedEmail.extend({ purpose: z.enum(["sign-up", "log-in"]).default("log-in") }),
     nothing,
     { isOpen: true },
   ),
