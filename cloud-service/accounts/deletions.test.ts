@@ -7,6 +7,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { password } from "../../background-process/src/account/test-account.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 import type { CloudService } from "../start-cloud-service.ts";
+import { signUp } from "../test-client.ts";
 import { runRestoreCommand } from "./restore-command.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -72,11 +73,22 @@ test("a team goes on for 30 days after its owner has deleted the account, and th
 test("the service's operator can take a deletion back, and the team learns of it", async (t) => {
   const { folder, service, owner, bob } = await startWithDeletedOwner(t);
   const restore = (email: string) => runRestoreCommand(["--data", `${folder}/cloud`, "--email", email]);
-  assert.throws(() => restore("nobody@example.com"), /no account/);
-  assert.throws(() => restore(bob.email), /not being deleted/);
+  for (const email of ["nobody@example.com", bob.email])
+    assert.throws(() => restore(email), {
+      message: `No account with the address ${email} is being deleted.`,
+    });
   assert.match(restore(owner.email), /can log in again/);
   assert.equal((await logIn(service, owner.email)).bulk_account.team?.is_owner, true);
   assert.equal(service.readMails().find(({ to }) => to === bob.email)!.subject, "Your team stays");
+
+  const { api, securityToken } = await signUp(service, "ann@former-job.example");
+  const security_token = await securityToken();
+  await api.changeEmail({ email: "ann@home.example", security_token });
+  await api.deleteAccount({ security_token });
+  await followLatestLink(service, "ann@home.example");
+  // Colleagues still know the user by it.
+  restore("Ann@former-job.example");
+  await logIn(service, "ann@home.example");
 });
 
 test("a member who deletes the account leaves the team at once", async (t) => {

@@ -45,12 +45,17 @@ export class Deletions {
     }));
   }
 
+  /** Also by the address that the mails to colleagues name, which can be the one before a change. */
   takeBack(email: string): void {
     const { database, accounts } = this.#parts;
     database.transaction(() => {
-      const account = accounts.find(email);
-      if (!account) throw new Error(`There is no account with the address ${email}.`);
-      if (account.deleted_at === null) throw new Error(`The account of ${email} is not being deleted.`);
+      const found = database.get(
+        `SELECT accounts.id FROM accounts JOIN people ON people.id = accounts.id WHERE accounts.deleted_at IS NOT NULL
+         AND (accounts.email = ?1 OR people.email = ?1 COLLATE NOCASE) ORDER BY accounts.email = ?1 DESC`,
+        email,
+      );
+      if (!found) throw new Error(`No account with the address ${email} is being deleted.`);
+      const account = accounts.get(found.id);
       accounts.change(account.id, { deleted_at: null });
       this.#tellTeamOf(account, (name) => ({
         subject: "Your team stays",
