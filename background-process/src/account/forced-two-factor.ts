@@ -1,8 +1,8 @@
-import { delay, join, put, select, takeLatest } from "typed-redux-saga";
+import { call, delay, join, put, race, select, takeLatest } from "typed-redux-saga";
 import { refreshUserProfile, setUserProfile, TWO_FACTOR_SUCCESS_MS } from "#shared/actions/account.ts";
 import { createLocalAction } from "#shared/actions/create-action.ts";
 import { closeDialog, showDialogImpl } from "#shared/actions/dialogs.ts";
-import type { Workflow } from "#shared/actions/requests.ts";
+import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { dialogsByNameSelector } from "#shared/state/dialogs.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -11,6 +11,7 @@ import type { ApiFacade } from "./api-facade.ts";
 
 const DIALOG = "OTPFlowDialog";
 const ASK_AGAIN_MS = 10_000;
+const SECOND_TRY_MS = 3000;
 
 const contactChanged = createLocalAction<void>("SERVICE_CONTACT_CHANGED");
 
@@ -30,6 +31,12 @@ export function* watchForcedTwoFactor({ api, dispatch }: Pick<ApiFacade, "api" |
     const hasTwoFactor = userAccountSelector(state).two_factor_auth;
     const isRequired = isAuthorizedSelector(state) && teamForced2FASelector(state) && !hasTwoFactor;
     const open = dialogsByNameSelector(state, DIALOG).filter(({ props }) => props.entryPoint === "forced2FA");
+    if (isRequired && !contact.isAnswering && open.length > 0) {
+      // A single request without an answer must not end a set-up that is half done: the next one has another secret.
+      yield* delay(SECOND_TRY_MS);
+      const asked = call(() => attemptRequest(refreshUserProfile, undefined));
+      yield* race({ asked, tooLate: delay(SECOND_TRY_MS) });
+    }
     if (isRequired && contact.isAnswering) {
       const request = { dialog: DIALOG, target: "all-windows", props: { entryPoint: "forced2FA" } } as const;
       if (open.length === 0) yield* put(showDialogImpl.request(request));
