@@ -49,10 +49,13 @@ export async function startSshDevice(test: TestContext, habits: DeviceHabits = {
             let typed = "";
             shell.on("data", (data: Buffer) => {
               typed += data;
-              shell.write(data.toString().replaceAll("\r", "\r\nRouter>"));
+              shell.write(data.toString().replaceAll("\r", "\r\n"));
               const commands = typed.split("\r");
               typed = commands.pop()!;
-              for (const command of commands) onCommand?.(command, line);
+              for (const command of commands) {
+                if (command !== "exit") shell.write("Router>");
+                onCommand?.(command, line);
+              }
             });
           });
         });

@@ -2,7 +2,6 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import type { ShellCallbacks } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
-import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { type CharsetDecoder, getCharsetDecoder } from "./charsets.ts";
 import type { SessionLog, SessionLogRegistry } from "./session-log/session-log-registry.ts";
 
@@ -16,8 +15,8 @@ interface OutputSource {
 interface OutputObserver {
   next(text: string): void;
   /** The connection broke off. */
-  error(): void;
-  complete(): void;
+  error?(): void;
+  complete?(): void;
 }
 
 /** The type of errors that mean no or a lost connection. */
@@ -25,8 +24,6 @@ const CONNECTION_LOST = 1;
 
 /** At most this much is held back; then the source is paused. */
 const MAX_HELD_CHARACTERS = 1_000_000;
-/** Enough for a prompt and the command behind it. */
-const SHOWN_CHARACTERS = 1000;
 
 /**
  * Decodes a shell's output, records it and passes it to the caller. The source is paused while the caller or the
@@ -41,8 +38,6 @@ export class ShellOutput {
   #unsettled = 0;
   #held: { text: string; released: PromiseWithResolvers<void> } | undefined;
   #holders = new Set<symbol>();
-  /** The end of what was passed on. */
-  #shown = "";
 
   constructor({
     connection,
@@ -72,16 +67,11 @@ export class ShellOutput {
     this.#pass(this.#decoder.end());
     this.#release();
     for (const observer of [...this.#observers]) {
-      if (error) observer.error();
-      else observer.complete();
+      if (error) observer.error?.();
+      else observer.complete?.();
     }
     this.#observers.clear();
     return this.#log.end();
-  }
-
-  /** The line on which the cursor stands. */
-  get lastLine(): string {
-    return lastLineOf(this.#shown);
   }
 
   watch(observer: OutputObserver): Dispose {
@@ -101,7 +91,6 @@ export class ShellOutput {
 
   #pass(text: string): void {
     if (!text) return;
-    this.#shown = (this.#shown + text.slice(-SHOWN_CHARACTERS)).slice(-SHOWN_CHARACTERS);
     this.#waitFor(this.#log.append(Buffer.from(text)));
     for (const observer of [...this.#observers]) observer.next(text);
     if (!this.#held) {

@@ -45,7 +45,7 @@ export class TelnetShellProvider {
           {
             getType: async () => null,
             sendData(text) {
-              typed.add(text, output.lastLine);
+              typed.add(text);
               client.send(encodeWithCharset(text, charset));
             },
             sendBinary: (bytes) => client.send(bytes),
@@ -70,6 +70,7 @@ export class TelnetShellProvider {
       source: client,
       onOutput: callbacks.onOutput,
     });
+    output.watch({ next: (text) => typed.addOutput(text) });
     const forgetAbort = onAbortSignal(signal, () => client.close());
 
     const failure = await ended.promise;

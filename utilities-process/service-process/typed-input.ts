@@ -1,3 +1,5 @@
+import { lastLineOf } from "#shared/terminal/last-line.ts";
+
 /** The terminal's automatic replies, such as its type or the cursor position, and focus reports. */
 const terminalReplies =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
@@ -8,6 +10,8 @@ const endOfLine = /[\r\n\x03\x04\x15]$/;
 const CTRL_D = "\x04";
 /** A line that ends a shell, also in the short forms of network devices. It may stand behind a prompt. */
 const farewell = /(?:^|[^\w./~-])(?:exi?t?|lo(?:go(?:ut|ff)?)?|q(?:uit?)?|bye)(?:\s+\d+)?[\s;]*$/i;
+/** A prompt ends in a sign such as "$" or ">"; what is printed at the end of a session, in a word or a full stop. */
+const prompt = /[^\p{L}\p{N}.!]$/u;
 const LONGEST_LINE = 1000;
 /** How long after the last key the end of a shell can still be its effect. */
 const EFFECT_MS = 30_000;
@@ -23,6 +27,10 @@ export class TypedInput {
   lastAt = 0;
   #line = "";
   #hasSaidFarewell = false;
+  /** The end of the output. It holds the prompt with what is typed there, and a command that was recalled. */
+  #shown = "";
+  /** A line has ended since the last key. */
+  #isAnswered = false;
 
   /** A shell that has exited now may have done so because of the last key. */
   get mayHaveEndedShell(): boolean {
@@ -31,19 +39,28 @@ export class TypedInput {
 
   /** Stricter, for a connection whose end does not tell whether a shell has exited. */
   get hasAskedForEnd(): boolean {
-    return this.#hasSaidFarewell && this.mayHaveEndedShell;
+    // "exit" may only have left an inner shell, or the settings of a device.
+    const isPromptedAgain = this.#isAnswered && prompt.test(lastLineOf(this.#shown));
+    return this.#hasSaidFarewell && this.mayHaveEndedShell && !isPromptedAgain;
   }
 
-  /** `shownLine` is where the shell echoes what is typed, and shows a command that was recalled. */
-  add(text: string, shownLine = ""): void {
+  /** Takes what the shell prints. Only `hasAskedForEnd` needs it. */
+  addOutput(text: string): void {
+    this.#shown = (this.#shown + text.slice(-LONGEST_LINE)).slice(-LONGEST_LINE);
+    this.#isAnswered ||= text.includes("\n");
+  }
+
+  add(text: string): void {
     const typed = text.replace(terminalReplies, "");
     if (!typed) return;
     this.isLineOpen = !endOfLine.test(typed);
     this.lastAt = performance.now();
+    this.#isAnswered = false;
     const lines = (this.#line + typed).split(/[\r\n]/);
     this.#line = lines.pop()!.slice(-LONGEST_LINE);
     const entered = lines.pop();
-    if (entered !== undefined) this.#hasSaidFarewell = farewell.test(entered) || farewell.test(shownLine);
+    if (entered !== undefined)
+      this.#hasSaidFarewell = farewell.test(entered) || farewell.test(lastLineOf(this.#shown));
     if (typed.endsWith(CTRL_D)) this.#hasSaidFarewell = true;
   }
 }

@@ -156,6 +156,19 @@ test('"exit" also ends a session whose device then ends the whole connection, bu
   }
 });
 
+test('"exit" from an inner shell does not explain why the server goes away a little later', async (t) => {
+  const { host } = await startTestHost(t);
+  const { connection, ends } = testConnection(t, host);
+  const shell = await openShell(makeSshProvider(t), connection);
+  shell.sendData("echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; PS1='inner$ ' sh\r");
+  const text = await shell.waitFor(/server=\d+[\s\S]*inner\$ $/);
+  shell.sendData("exit\r");
+  await shell.waitFor(/outer\$ $/, shell.output.length);
+  process.kill(Number(/server=(\d+)/.exec(text)![1]));
+  await shell.done;
+  assert.deepEqual(ends, ["error: The server has closed the connection"]);
+});
+
 test("a reconnect under the same id is not affected by the login that is closing", async (t) => {
   const { sshd, host } = await startTestHost(t);
   const provider = makeSshProvider(t);

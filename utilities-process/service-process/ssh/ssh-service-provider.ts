@@ -90,6 +90,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       });
       const finished = Promise.withResolvers<void>();
       const typed = new TypedInput();
+      output.watch({ next: (text) => typed.addOutput(text) });
       let isClosed = false;
       let isKilled = false;
       try {
@@ -136,7 +137,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
-          typed.add(text, output.lastLine);
+          typed.add(text);
           sendData(encodeWithCharset(text, charset));
         },
         sendBinary: sendData,
