@@ -7,6 +7,8 @@ export interface EditTimes {
   readonly time: number;
   /** The same for single fields and relations, with `OTHERS` for those that it does not name. */
   readonly times?: Readonly<Record<string, number>>;
+  /** The same last change by the service's clock, which is one for all devices. */
+  readonly servedTime?: number;
   /** Tells the record's last move to another vault from all others, if it has moved. */
   readonly move?: string;
 }
@@ -14,8 +16,8 @@ export interface EditTimes {
 const OTHERS = "others";
 
 /**
- * A record that is new is as old as its push: nobody else can have changed it before. Of one that an older version of
- * the program has stored, only the time is known at which the service got it.
+ * Of a record that an older version of the program has stored, only the time is known at which the service got it. One
+ * that is not sent yet counts as changed now.
  */
 export const editTimesOf = ({ edited, updated_at }: StoredRow): EditTimes =>
   edited ?? { time: updated_at ? parseBackendTimeFormat(updated_at).getTime() : Date.now() };

@@ -152,7 +152,9 @@ function toStoredRow(
   row: StoredRow | undefined,
   { collection, collections, clockLead }: Context,
 ): StoredRow {
-  const edited = clockLead === undefined ? undefined : openEditTimes(record, timeOf(record) - clockLead);
+  const servedTime = timeOf(record);
+  const edited =
+    clockLead === undefined ? undefined : { ...openEditTimes(record, servedTime - clockLead), servedTime };
   const {
     local_id: _,
     edit: __,

@@ -210,6 +210,27 @@ test("a new chain follows its settings into the vault to which another device ha
   assert.deepEqual(await show(), [moved, moved]);
 });
 
+test("of two first jump hosts that two devices have set apart, the later one counts on both", async (t) => {
+  let now = Date.UTC(2026, 0);
+  t.mock.timers.enable({ apis: ["Date"], now });
+  const { here, there, find, show } = await openTwo(t);
+  const set = async (device: TestDevice, label: string) => {
+    now += 60_000;
+    t.mock.timers.setTime(now);
+    const jump = new Host({ label });
+    await device.store.setHost(jump);
+    const host = find(device);
+    host.ssh_config!.host_chain = new LegacyHostChain({ hosts_chain: [jump] });
+    await device.store.setHost(host);
+  };
+  await set(here, "earlier");
+  await set(there, "later");
+  // The earlier one comes last to the service.
+  await there.sync();
+  const expected = [false, "group", null, "later"];
+  assert.deepEqual(await show(), [expected, expected]);
+});
+
 test("a host loses neither chain nor settings by a move while another device edits them", async (t) => {
   const { here, there, find, chainOf, show } = await openTwo(t);
   const host = find(here);

@@ -122,8 +122,8 @@ export class SyncCollection extends RecordCollection {
 
   protected override noteEdit(row: RowToWrite, former: StoredRow | undefined): RowToWrite {
     if (row.status === "SYNCHRONIZED") return row;
-    if (!former) return { ...row, edit: startEdit() };
     const time = Date.now();
+    if (!former) return { ...row, edit: startEdit(), edited: { time } };
     const edit = former.status === "SYNCHRONIZED" ? startEdit() : former.edit;
     if (!edit) return row;
     const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
