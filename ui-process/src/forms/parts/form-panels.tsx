@@ -56,8 +56,10 @@ function vaultFieldOf<Entity extends FormEntity>({ form, onChangeVault }: PanelP
 }
 
 /** Stands between header and fields, where it is seen however far the form is scrolled. */
-export function SaveFailure({ onRetry }: { onRetry?: () => void }) {
-  const body = (
+export function SaveFailure({ onRetry, isViewOnly }: { onRetry?: () => void; isViewOnly?: boolean }) {
+  const body = isViewOnly ? (
+    "You may only view this vault now. What you typed is still here."
+  ) : (
     <>What you typed is still here. {onRetry && <InlineButton onClick={onRetry}>Try again</InlineButton>}</>
   );
   return (
@@ -159,7 +161,7 @@ export function EntityFormPanel<Entity extends FormEntity>(props: EntityFormPane
       <FormPanel
         {...props}
         badge={<SavingStatusBadge status={form.savingStatus} />}
-        notice={form.hasSaveFailed && <SaveFailure onRetry={retry} />}
+        notice={form.hasSaveFailed && <SaveFailure onRetry={retry} isViewOnly={form.isDisabled} />}
       >
         <VaultFormCard {...vaultFieldOf(props)} />
         {props.children}
@@ -208,7 +210,7 @@ export function EntitySubForm<Entity extends FormEntity>(props: EntitySubFormPro
       <FormStage>
         <Form aria-label={title} onEsc={() => onClose()}>
           <FormHeader showBorder left={heading} right={saveButton} />
-          {form.hasSaveFailed && <SaveFailure />}
+          {form.hasSaveFailed && <SaveFailure isViewOnly={form.isDisabled} />}
           <FormContent>{props.children}</FormContent>
           {footer && <FormFooter>{footer}</FormFooter>}
         </Form>

@@ -12,12 +12,16 @@ import { rootReducer } from "#shared/state/root-reducer.ts";
 import { placedIn } from "#shared/vaults/test-team.ts";
 import { withFieldValue } from "./field-paths.ts";
 import { type FormRules, FormSaver } from "./form-saver.ts";
+import { withOwnCredentials } from "./own-credentials.ts";
 import { repairReferences } from "./repair-references.ts";
 
 /** A form on a store whose answers the test gives by hand. */
 function openForm(t: TestContext, initial: Init<HostFields>, rules: Partial<FormRules<Host>> = {}) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const store = { copy: initial.local_id ? new Host(initial) : undefined, canEdit: true };
+  const store = {
+    copy: initial.local_id ? new Host(initial) : undefined,
+    getSavable: (host: Host): object | undefined => host,
+  };
   const sent: Host[] = [];
   const answers: PromiseWithResolvers<Host>[] = [];
   const edits: FormEdit[] = [];
@@ -36,7 +40,7 @@ function openForm(t: TestContext, initial: Init<HostFields>, rules: Partial<Form
       saveEntity,
       ...rules,
     },
-    { getStored: () => store.copy, repair: (edited) => edited, canEdit: () => store.canEdit },
+    { getStored: () => store.copy, repair: (edited) => edited, getSavable: (host) => store.getSavable(host) },
   );
   return {
     saver,
@@ -142,7 +146,8 @@ const obstacles: Record<string, (form: OpenForm) => unknown> = {
     store.copy = undefined;
     saver.followStoredCopy();
   },
-  "lies in a vault that may no longer be changed": ({ store }) => Object.assign(store, { canEdit: false }),
+  "lies in a vault that may no longer be changed": ({ store }) =>
+    Object.assign(store, { getSavable: () => undefined }),
 };
 for (const [name, arise] of Object.entries(obstacles)) {
   test(`nothing is sent for a form that ${name}, and whoever waits is answered`, async (t) => {
@@ -167,6 +172,26 @@ test("a failed save keeps the text and says so until one succeeds", async (t) =>
   form.saver.flush();
   await form.answer();
   assert.deepEqual([form.store.copy?.label, form.saver.state.get().hasSaveFailed], ["web", false]);
+});
+
+test("whoever may only view the record by now still gets their own password saved, and keeps the rest as typed", async (t) => {
+  const ssh_config = { local_id: 5, identity: { is_visible: false, username: "root" } };
+  const form = openForm(t, { ...stored, ssh_config });
+  form.store.getSavable = (host) => withOwnCredentials(form.store.copy, host);
+  await form.type("label", "web");
+  await form.pass(1500, 500);
+  assert.deepEqual([form.sent.length, form.saver.state.get().hasSaveFailed], [0, true]);
+
+  await form.type("ssh_config.identity.password", "own");
+  const leaving = form.saver.saveFormInstantly();
+  await form.answer();
+  assert.equal((await leaving)?.ssh_config?.identity?.password, "own");
+  assert.deepEqual(
+    form.sent.map(({ label, ssh_config }) => [label, ssh_config?.identity?.password]),
+    [["", "own"]],
+  );
+  const { editableEntity, hasSaveFailed } = form.saver.state.get();
+  assert.deepEqual([editableEntity.label, hasSaveFailed], ["web", true]);
 });
 
 test("a manual form saves only on request, once for a double press, and keeps its id", async (t) => {

@@ -31,7 +31,8 @@ interface StoredRecords<Entity> {
   getStored(entity: Entity): object | undefined;
   /** The edited values without the references that have become invalid. */
   repair(edited: Entity, base: Entity): object;
-  canEdit(entity: Entity): boolean;
+  /** As much of the edited record as the user may store by now; nothing if that is no change. */
+  getSavable(entity: Entity): object | undefined;
 }
 
 interface FormState<Entity> {
@@ -145,7 +146,8 @@ export class FormSaver<Entity extends FormEntity> {
       this.#stopWaiting();
       const saved = await this.#save(() => this.#prefilled());
       // What was typed during the save must be stored too before a form may be left.
-      if (!saved || !this.rules.isAutosave || !this.hasUnsavedChanges) return saved;
+      const { hasSaveFailed } = this.state.get();
+      if (!saved || !this.rules.isAutosave || !this.hasUnsavedChanges || hasSaveFailed) return saved;
     }
   }
 
@@ -183,7 +185,8 @@ export class FormSaver<Entity extends FormEntity> {
     const { isAutosave, savesEdits } = this.rules;
     const canOvertake = isAutosave && (entity.local_id !== null || savesEdits) && this.isValid;
     // The running save is stored first, so only what was typed since then is an edit.
-    if (canOvertake && !this.#isDiscarded) this.#send(entity, this.#lastSent!).catch(() => {});
+    const savable = canOvertake && !this.#isDiscarded && this.#records.getSavable(entity);
+    if (savable) this.#send(this.#build(savable), this.#lastSent!).catch(() => {});
   }
 
   /** Ends the form: nothing more is stored. */
@@ -246,8 +249,15 @@ export class FormSaver<Entity extends FormEntity> {
       return this.#answer(edited);
     }
 
-    this.#lastSent = entity;
-    this.#running = this.#send(entity, base);
+    const savable = this.#records.getSavable(entity);
+    // Rights can have gone since the form was opened. What may still be stored must not wait for the rest.
+    const isPart = savable !== undefined && savable !== entity;
+    const sent = isPart ? this.#build(savable) : entity;
+    const leavesRest = isPart && hasEdits(sent, entity);
+    this.#lastSent = sent;
+    this.#running = savable
+      ? this.#send(sent, base)
+      : Promise.reject(new Error("The user may not change this vault"));
     this.state.change({ savingStatus: "saving" });
     let saved: Entity;
     try {
@@ -260,13 +270,13 @@ export class FormSaver<Entity extends FormEntity> {
       throw error;
     }
     this.#running = undefined;
-    this.#takeAnswer(edited, saved);
+    this.#takeAnswer(leavesRest ? sent : edited, saved);
+    if (leavesRest) this.state.change({ hasSaveFailed: true });
     if (entity.local_id === null) this.rules.onNewEntityCreated?.(saved, entity);
     return saved;
   }
 
   async #send(entity: Entity, base: Entity): Promise<Entity> {
-    if (!this.#records.canEdit(entity)) throw new Error("The user may not change this vault");
     // A copy, since saving may tidy the record in place.
     const saved = await this.rules.saveEntity!(this.#build(entity), { formId: this.#formId, base });
     return this.#build(saved);

@@ -5,15 +5,17 @@ import { hasEdits } from "#shared/records/merge-edits.ts";
 
 const isHostOrGroup = (record: unknown) => record instanceof Host || record instanceof Group;
 
-const withoutCredentials = (record: Host | Group) => ({
-  ...record,
-  ssh_config: record.ssh_config && { ...record.ssh_config, identity: null },
-  telnet_config: record.telnet_config && { ...record.telnet_config, identity: null },
-});
-
-/** The one change that a viewer may make to a host or group, since such credentials go to their personal vault. */
-export const changesOnlyOwnCredentials = (stored: unknown, edited: unknown): boolean =>
-  isHostOrGroup(stored) &&
-  isHostOrGroup(edited) &&
-  isIdentityEditable(stored, true) &&
-  !hasEdits(withoutCredentials(stored), withoutCredentials(edited));
+/**
+ * A stored host or group with the user's own credentials as they were edited: the one change that a viewer may make, since
+ * such credentials go to their personal vault. Nothing if these are as they were.
+ */
+export function withOwnCredentials(stored: unknown, edited: unknown): object | undefined {
+  if (!isHostOrGroup(stored) || !isHostOrGroup(edited) || !isIdentityEditable(stored, true)) return undefined;
+  const { ssh_config, telnet_config } = stored;
+  const allowed = {
+    ...stored,
+    ssh_config: ssh_config && { ...ssh_config, identity: edited.ssh_config?.identity ?? null },
+    telnet_config: telnet_config && { ...telnet_config, identity: edited.telnet_config?.identity ?? null },
+  };
+  return hasEdits(stored, allowed) ? allowed : undefined;
+}

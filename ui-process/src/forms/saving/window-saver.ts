@@ -7,7 +7,7 @@ import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
 import { guardClosing } from "../../base/window/closing-guards.ts";
 import { listenToActions } from "../../kit/hooks/listen-to-actions.ts";
 import { type FormRules, FormSaver } from "./form-saver.ts";
-import { changesOnlyOwnCredentials } from "./own-credentials.ts";
+import { withOwnCredentials } from "./own-credentials.ts";
 import { repairReferences } from "./repair-references.ts";
 import { type FormEntity, getStoredEntity } from "./stored-records.ts";
 
@@ -25,9 +25,10 @@ export function createSaver<Entity extends FormEntity>(
   return new FormSaver(initial, rules, {
     getStored: (entity) => getStoredEntity(store.getState(), entity),
     repair: (edited, base) => repairReferences(store.getState(), edited, base),
-    canEdit: (entity) =>
-      canEditVaultDataSelector(store.getState(), entity) ||
-      changesOnlyOwnCredentials(getStoredEntity(store.getState(), entity), entity),
+    getSavable: (entity) =>
+      canEditVaultDataSelector(store.getState(), entity)
+        ? entity
+        : withOwnCredentials(getStoredEntity(store.getState(), entity), entity),
   });
 }
 
