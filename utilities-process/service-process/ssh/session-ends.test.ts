@@ -158,8 +158,9 @@ test('"exit" also ends a session whose device then ends the whole connection, bu
 
 test('"exit" from an inner shell does not explain why the server goes away a little later', async (t) => {
   const { host } = await startTestHost(t);
+  const provider = makeSshProvider(t);
   const { connection, ends } = testConnection(t, host);
-  const shell = await openShell(makeSshProvider(t), connection);
+  const shell = await openShell(provider, connection);
   shell.sendData("echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; PS1='inner$ ' sh\r");
   const text = await shell.waitFor(/server=\d+[\s\S]*inner\$ $/);
   shell.sendData("exit\r");
