@@ -26,6 +26,7 @@ import { registerAt } from "#testing/signalling-client.ts";
 import { closeTabByButton, openShells, runOnce, tabsOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { terminalText, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import type { MultiplayerShellBridge } from "./session/multiplayer-shell-bridge.ts";
 
 const ADA = "ada@example.com";
 
@@ -296,6 +297,18 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
       await untilTerminalSays(guest, `=follows${index}=`);
     });
   }
+
+  await t.test("a guest that hears nothing more of its host joins anew", async () => {
+    // As after a time in which the guest's window stood still, and missed that the host has given it up.
+    await host.evaluate(() => {
+      const [mediator] = singletonsForUi.mediatorPool.values();
+      const { sender } = (mediator!.multiplayerShellBridge as MultiplayerShellBridge).multiplayerApi;
+      for (const connection of sender!.multiplayerProtocol.connections.values()) connection.send = () => {};
+    });
+    await runOnce(host, "echo unheard");
+    await untilTerminalSays(guest, "=unheard=", 120_000);
+    await untilScreensAreEqual(host, guest);
+  });
 
   await t.test(
     "what the host clears is cleared for its guests, who clear only their scrollback",
