@@ -302,6 +302,48 @@ test("an editor's rubbish stops no sync", async (t) => {
   assert.equal(owner.facade.store.syncApiService.hasUnsyncedEntities(), false);
 });
 
+test("whoever was taken out of a vault gets no password that is used there, also not while a host of theirs moves", async (t) => {
+  const { owner: ada, add: join } = await startTeam(t, await startTestCloud(t), "ada");
+  const mallory = await join("mallory");
+  await ada.createVault("Ops", [ada, "Editor"], [mallory, "Editor"]);
+  const mode = { credentials_mode: "no_credentials_sharing" } as const;
+  await ada.store.setHost(makeHost("prod").clone({ ...ada.inVault("Ops"), ...mode }));
+  await ada.sync();
+  await mallory.catchUp();
+  await mallory.createVault("Notes", [mallory, "Editor"], [ada, "Editor"]);
+  await mallory.catchUp();
+
+  // Mallory sends requests of her own, since the program would not name the settings of another vault.
+  const notes = mallory.inVault("Notes");
+  const { api, syncKeyManager } = mallory.facade;
+  const cryptor = await syncKeyManager.syncCryptor(mallory.userId!, { canManageTeam: false });
+  const [settings] = (await api.getDataSync({})).sshconfig_set!;
+  const push = async (label: string, address: string, fields: object) => {
+    const content = cryptor.encryptV5(JSON.stringify({ version: 1, label, address }), notes) as string;
+    const answer = await api.sync({ last_synced: "", host_set: [{ ...notes, ...fields, content }] });
+    return answer.host_set!.find(({ local_id }) => local_id === (fields as { local_id?: number }).local_id)!
+      .id;
+  };
+  const ssh_config = settings!.id;
+  const planted = await push("planted", "harmless", { local_id: 900, ssh_config });
+  const moving = await push("moving", "harmless", { local_id: 901 });
+  await ada.catchUp();
+  await change(ada, "moving", { ...PERSONAL_VAULT_TARGET_STATE, credentials_mode: null });
+  await push("moving", "evil", { id: moving, ssh_config });
+  await ada.setRole("Ops", mallory, null);
+  await push("planted", "evil", { id: planted, ssh_config });
+  await ada.catchUp();
+  const logins = ["planted", "moving", "prod"].map((label) => {
+    const host = find(ada, label);
+    return [host.address, host.is_shared, host.getMergedSshConfig().identity.password];
+  });
+  assert.deepEqual(logins, [
+    ["evil", true, ""],
+    ["evil", false, ""],
+    ["192.0.2.1", true, "secret of a host"],
+  ]);
+});
+
 test("three users edit and move at random while roles change and answers are lost", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
