@@ -446,6 +446,22 @@ test("who would lose a chosen record is named, and keeps it unless the user says
   }
 });
 
+test("hosts that are shared unasked leave an original only to hosts that need it", async (t) => {
+  const { store, ask } = await startVaults(t);
+  const [jump, web] = [makeHost("jump"), makeHost("web")];
+  for (const host of [jump, web]) await store.setHost(host);
+  await store.setSnippet(new Snippet({ label: "chore", script: "ls", targetHosts: [jump, web] }));
+  await store.setHost(new Host({ label: "behind", ssh_config: { host_chain: { hosts_chain: [jump] } } }));
+  await ask(moveToVault, { entities: [jump, web], targetState: TEAM });
+  assert.deepEqual(
+    store
+      .getHosts()
+      .map(({ label, is_shared }) => `${label}${is_shared ? " in the team" : ""}`)
+      .sort(),
+    ["behind", "jump", "jump (1) in the team", "web in the team"],
+  );
+});
+
 test("of a chosen group, a host that others use stays with what it has inherited", async (t) => {
   const { store, change } = await startVaults(t);
   const group = new Group({ label: "group", ssh_config: { port: 2200 } });

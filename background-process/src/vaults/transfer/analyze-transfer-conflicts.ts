@@ -52,7 +52,7 @@ export function analyzeTransferConflicts(
   const { affected, unresolvable } = categorizePortForwardingRules(
     graph,
     context,
-    findUsedOutside(graph, context),
+    findUsedOutside(graph, context, { wasAsked: true }),
   );
   // Read again, since the graph's objects can refer to each other in circles.
   const conflicts = readAgain(store, findDependencyConflicts(graph, context));

@@ -24,7 +24,7 @@ export interface MoveOptions extends Partial<ConflictResolutions> {
 export async function transferEntities(
   selected: readonly Transferable[],
   context: TransferContext,
-  { resolution = "Copy", pfRuleResolution = "Move", targetGroup }: MoveOptions = {},
+  { resolution, pfRuleResolution = "Move", targetGroup }: MoveOptions = {},
 ): Promise<Transferable[]> {
   const { store, target, copiesStorage } = context;
   // Not awaited here: an edit that was stored during that wait would be overwritten with the selected records.
@@ -34,7 +34,9 @@ export async function transferEntities(
     const whole = new EntityGraph(present, context);
     refuseWithoutRights(whole.all(), context);
     const { graph, copies } =
-      resolution === "Copy" ? copyDependencies(whole, present, context, relations) : { graph: whole };
+      resolution === "Move"
+        ? { graph: whole }
+        : copyDependencies(whole, present, context, relations, { wasAsked: resolution !== undefined });
     unlinkAffectedEntities(graph, context, relations);
     if (pfRuleResolution === "Remove") {
       const { affected, excludes } = categorizePortForwardingRules(graph, context);
@@ -87,8 +89,9 @@ function copyDependencies(
   selected: readonly Transferable[],
   context: TransferContext,
   relations: RecordRelations,
+  answer: { wasAsked: boolean },
 ) {
-  const used = findUsedOutside(whole, context);
+  const used = findUsedOutside(whole, context, answer);
   // The other rules stay behind with their hosts.
   const { excludes, unresolvable } = categorizePortForwardingRules(whole, context, used);
   const rules = [...excludes, ...unresolvable];

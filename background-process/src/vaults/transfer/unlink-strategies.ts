@@ -2,6 +2,7 @@ import type { Identity } from "#shared/records/identity.ts";
 import { type LoserKind, loserKinds, type Transferable } from "#shared/vaults/transfer.ts";
 import { collectionOf, fetchRecord } from "../../records/stored-records.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
+import type { SyncModel } from "../../storage/sync-model.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import { dependencyKinds, LeftBehind } from "./left-behind.ts";
 import type { TransferContext } from "./transfer-context.ts";
@@ -38,14 +39,22 @@ export function findLosers(graph: EntityGraph, context: TransferContext): Transf
   });
 }
 
-/** The chosen records that others outside the transfer use, and what these need in turn. */
-export function findUsedOutside(graph: EntityGraph, context: TransferContext): Set<Transferable> {
+/**
+ * The chosen records that others outside the transfer use, and what these need in turn. Where the user was not asked, a
+ * snippet does not count: it can do without one of its targets, and each host that is shared would exist twice.
+ */
+export function findUsedOutside(
+  graph: EntityGraph,
+  context: TransferContext,
+  { wasAsked }: { wasAsked: boolean },
+): Set<Transferable> {
+  const counts = ({ collection }: SyncModel) => wasAsked || collection.name !== "snippets";
   const chosen = leaving(graph, context).filter((record) => graph.isSelected(record));
   const used = new Set<Transferable>();
   for (let before = -1; before < used.size; ) {
     before = used.size;
     const leftBehind = new LeftBehind(graph, context, used);
-    for (const record of chosen) if (leftBehind.findLosers(record).length > 0) used.add(record);
+    for (const record of chosen) if (leftBehind.findLosers(record).some(counts)) used.add(record);
   }
   return used;
 }
