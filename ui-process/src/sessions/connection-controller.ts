@@ -42,6 +42,7 @@ import { interruptedKeys, onRepeatedEnter } from "../terminal/interrupted-typing
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
 import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
+import { loginOf, loginsOf } from "./reconnect/reconnect-terminals.ts";
 import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
@@ -54,6 +55,14 @@ interface ControllerInit {
   store: AttemptInit["store"];
   runner: WorkflowRunner;
 }
+
+/** What has become of a login, or of all that the attempt has still to try: it asks the user, or is over. */
+interface Verdict {
+  login?: string;
+  isRefused: boolean;
+}
+
+const NO_REFUSAL: Verdict = { isRefused: false };
 
 /** Nobody has read anything of a session that has ended so soon. */
 const SHORTEST_SESSION_MS = 1000;
@@ -73,8 +82,9 @@ export class ConnectionController {
   /** What the state says of the connection. */
   #reported: Partial<TerminalRecord> = {};
   readonly #listeners = new DisposableStore();
-  /** Emits whether the server has refused the login, as soon as an attempt has got so far or has ended. */
-  readonly #onJudged = new Subject<boolean>();
+  /** The login that is being tried. Behind a host chain, there are several. */
+  #login: string | undefined;
+  readonly #onJudged = new Subject<Verdict>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
     this.mediator = mediator;
@@ -93,7 +103,7 @@ export class ConnectionController {
         }),
       onQuestion: (question, asking) => {
         this.#hasAsked ||= lookOfQuestion(question.name)?.text !== undefined;
-        this.#onJudged.emit(false);
+        this.#onJudged.emit(NO_REFUSAL);
         reportQuestion(question, asking);
       },
       onConnectionUpdate: this.#tellChange,
@@ -139,20 +149,26 @@ export class ConnectionController {
 
   /** Connects again after the session has ended or an attempt has failed. */
   reconnect(connectionOrigin: string): void {
-    const { isConnected, isConnectionError } = this.attempt.state.get().flow;
-    if (this.mediator.currentConnection || !(isConnected || isConnectionError)) return;
+    const { flow } = this.attempt.state.get();
+    if (this.mediator.currentConnection || !(flow.isConnected || flow.isConnectionError)) {
+      // Nothing more is found out while it is connected, or waits for the user.
+      if (processOf(flow) !== "connecting") this.#onJudged.emit(NO_REFUSAL);
+      return;
+    }
     this.#hasAsked = false;
     this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
     this.#isReconnectedByItself = connectionOrigin === BY_ITSELF;
     void this.attempt.reconnect({ isExpected: !this.#isReconnectedByItself });
   }
 
-  /** Whether the server refuses the next login; false also if that is never found out. */
-  untilJudged(): Promise<boolean> {
+  /** Whether the next attempt finds this login refused; false also if that is never found out. */
+  untilJudged(login: string): Promise<boolean> {
+    if (this.#listeners.isDisposed) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const stop = this.#onJudged.subscribe((isRefused) => {
+      const stop = this.#onJudged.subscribe((verdict) => {
+        if (verdict.login !== undefined && verdict.login !== login) return;
         stop();
-        resolve(isRefused);
+        resolve(verdict.isRefused);
       });
     });
   }
@@ -161,7 +177,7 @@ export class ConnectionController {
   dispose(): void {
     this.#listeners.dispose();
     if (!this.attempt.state.get().flow.isConnected) this.attempt.abandon();
-    this.#onJudged.emit(false);
+    this.#onJudged.emit(NO_REFUSAL);
   }
 
   readonly #openShell = (connection: Connection): void => {
@@ -172,8 +188,15 @@ export class ConnectionController {
     onAbortSignal(connection.signal, () => {
       if (mediator.currentConnection?.signal === connection.signal) mediator.disconnect().catch(() => {});
     });
+    this.#login = loginsOf(connection)[0];
     const delegate = extendDelegate(connection.delegate, {
-      onSecretRefused: () => this.#onJudged.emit(true),
+      handleHostChainConnection: (hop) => {
+        const login = loginOf(hop);
+        if (login !== this.#login) this.#onJudged.emit({ login: this.#login, isRefused: false });
+        this.#login = login;
+        connection.delegate.handleHostChainConnection(hop);
+      },
+      onSecretRefused: () => this.#onJudged.emit({ login: this.#login, isRefused: true }),
       onSessionLogFinishedWriting: (failure) =>
         void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
       onHostOSDetected(os) {
@@ -193,7 +216,7 @@ export class ConnectionController {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
     this.#openedAt = performance.now();
-    this.#onJudged.emit(false);
+    this.#onJudged.emit(NO_REFUSAL);
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));
     this.attempt.succeed();
@@ -219,7 +242,8 @@ export class ConnectionController {
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
-    this.#onJudged.emit(error.isLoginRefused);
+    this.#onJudged.emit({ login: this.#login, isRefused: error.isLoginRefused });
+    this.#onJudged.emit(NO_REFUSAL);
     // A refused login must not be retried automatically along with the sessions that dropped.
     const canRetry = error.possibleToReconnect();
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
@@ -232,7 +256,7 @@ export class ConnectionController {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
     const { connection, flow } = this.attempt.state.get();
-    this.#onJudged.emit(false);
+    this.#onJudged.emit(NO_REFUSAL);
     if (flow.isConnectionError) return;
     if (flow.isConnected) this.#interruptTyping();
     if (reason && !flow.isConnected) {

@@ -5,45 +5,62 @@ import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
+import type { ConnectionController } from "../connection-controller.ts";
 import type { WindowSingletons } from "../window-singletons.ts";
 
-type Controllers = WindowSingletons["controllerMap"];
-
-/** Reconnects dropped terminals. Those with the same login do not send a password at once that may have changed. */
+/**
+ * Reconnects dropped terminals. Of those that need the same login, be it at a jump host, one tries it alone: whatever
+ * the server refuses it would be refused to all, until the account is locked.
+ */
 export function* reconnectTerminals(
-  controllerMap: Controllers,
+  controllerMap: WindowSingletons["controllerMap"],
   terminalIds: readonly string[],
   connectionOrigin: string,
 ): Workflow {
   // The one on screen goes first, where the user sees what it asks.
   const active = getActiveTerminal(yield* select(), windowId())?.id;
   const ids = terminalIds.toSorted((a, b) => Number(b === active) - Number(a === active));
-  const logins = Map.groupBy(ids, (id) => loginOf(controllerMap.get(id)?.connection) ?? id);
-  for (const ids of logins.values()) yield* spawn(reconnectLogin, controllerMap, ids, connectionOrigin);
+  /** For each login, whether the terminal that tries it is refused. */
+  const refusals = new Map<string, Promise<boolean>>();
+  for (const id of ids) {
+    const controller = controllerMap.get(id);
+    if (!controller) continue;
+    const logins = loginsOf(controller.connection);
+    const isRefused = Promise.all(logins.map((login) => refusals.get(login))).then((all) =>
+      all.includes(true),
+    );
+    for (const login of logins) {
+      if (refusals.has(login)) continue;
+      refusals.set(
+        login,
+        isRefused.then((isRefused) => !isRefused && controller.untilJudged(login)),
+      );
+    }
+    yield* spawn(reconnectUnlessRefused, controller, isRefused, connectionOrigin);
+  }
 }
 
-/** The first one tries alone. Whatever the server refuses it would be refused to all, until the account is locked. */
-function* reconnectLogin(
-  controllerMap: Controllers,
-  [first, ...others]: string[],
+function* reconnectUnlessRefused(
+  { mediator }: ConnectionController,
+  isRefused: Promise<boolean>,
   connectionOrigin: string,
 ): Workflow {
-  const reconnect = (terminalId: string) => put(reconnectTerminal({ terminalId, connectionOrigin }));
-  const isRefused = controllerMap.get(first)?.untilJudged();
-  yield* reconnect(first!);
-  if (others.length === 0) return;
-  if (!(yield* call(() => isRefused))) {
-    for (const id of others) yield* reconnect(id);
-    return;
-  }
-  for (const id of others) {
-    const mediator = controllerMap.get(id)?.mediator;
-    // The user may have reconnected it meanwhile.
-    if (!mediator || mediator.currentConnection) continue;
-    yield* put(removeTerminalFromReconnectQueue({ id }));
-    void mediator.printNotice("The server has refused the login. Press Enter to reconnect.");
-  }
+  const { id } = mediator;
+  if (!(yield* call(() => isRefused)))
+    return void (yield* put(reconnectTerminal({ terminalId: id, connectionOrigin })));
+  // The user may have reconnected it meanwhile.
+  if (mediator.currentConnection) return;
+  yield* put(removeTerminalFromReconnectQueue({ id }));
+  void mediator.printNotice("The server has refused the login. Press Enter to reconnect.");
 }
 
-const loginOf = (connection: Connection | undefined) =>
-  connection?.username && `${connection.username}@${connection.host.address}:${connection.port}`;
+/** The logins that a connection takes: those at its jump hosts, and then its own. */
+export function loginsOf(connection: Connection): string[] {
+  const hops = connection.host.connectionPath.slice(0, -1);
+  return [...hops.map((host) => connection.clone({ host, protocol: "ssh" })), connection]
+    .filter(({ username }) => username)
+    .map(loginOf);
+}
+
+export const loginOf = ({ username, host, port }: Connection): string =>
+  `${username}@${host.address}:${port}`;

@@ -6,12 +6,13 @@ import { answer, connectionFlow, openHosts, startOverAtPassword } from "#testing
 import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
-import { saveHostAt } from "#testing/saved-host.ts";
+import { saveHostAt, trustServer } from "#testing/saved-host.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
-import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
-import { chooseInTabMenu, tabsOf } from "#testing/tab-bar.ts";
+import { dropSessions, makeTestUser, type Sshd, startSshd, type TestUser } from "#testing/sshd.ts";
+import { chooseInTabMenu, closeTabByButton, tabsOf, untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
+  connectionProcesses,
   pauseTyping,
   runInTerminal,
   terminalText,
@@ -159,6 +160,47 @@ test(
     await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
     await untilQueueIs(page, 0, 0);
     assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
+  },
+);
+
+test(
+  "a refused password is also sent once where several terminals need it on their way, and stops no others",
+  needsRoot("to make users"),
+  async (t) => {
+    const config = ["KbdInteractiveAuthentication no"];
+    const [gate, one, other] = await Promise.all([1, 2, 3].map(() => startSshd(t, config)));
+    const [gateUser, user] = [makeTestUser(t), makeTestUser(t)];
+    const page = await (await startProgram(t)).window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    for (const sshd of [gate!, one!, other!]) await trustServer(page, sshd);
+    const save = ({ port }: Sshd, { name, password }: TestUser, settings = {}) =>
+      saveHostAt(page, `${name} at ${port}`, port, { username: name, password }, settings);
+    const behindGate = { host_chain: { hosts_chain: [await save(gate!, gateUser)] } };
+    const twice = await save(one!, user, behindGate);
+    const hosts = [twice, twice, await save(other!, gateUser, behindGate)];
+
+    const cases: [changed: TestUser, refusing: Sshd, processes: string[]][] = [
+      [user, one!, ["blocked", "error", "succeeded"]],
+      [gateUser, gate!, ["blocked", "error", "error"]],
+    ];
+    for (const [{ name, password }, refusing, processes] of cases) {
+      await openHosts(page, ...hosts);
+      await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 3);
+      await untilConnected(page);
+      execFileSync("chpasswd", { input: `${name}:another` });
+      await dropSessions(gate!);
+      await untilQueueIs(page, 0, 3);
+      await untilEqual(async () => (await connectionProcesses(page)).sort(), processes);
+      assert.equal(refusing.log.filter((line) => line.startsWith("Failed password")).length, 1);
+      execFileSync("chpasswd", { input: `${name}:${password}` });
+      for (const left of [2, 1, 0]) {
+        await closeTabByButton(tabsOf(page).first());
+        await page.waitForFunction(
+          (left) => storeForUi.store.getState().terminals.tabs.length === left,
+          left,
+        );
+      }
+    }
   },
 );
 
