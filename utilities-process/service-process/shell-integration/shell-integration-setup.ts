@@ -3,6 +3,7 @@ import type {
   ShellIntegrationFailure,
   ShellIntegrationStatus,
 } from "#shared/connecting/service-provider.ts";
+import type { Dispose } from "#shared/dispose.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
@@ -19,6 +20,8 @@ interface SetupOptions {
   shell: Pick<Shell, "getType" | "sendData">;
   output: ShellOutput;
   typed: TypedInput;
+  /** Keeps what is typed from now on, and sends it when the returned function is called. */
+  holdInput: () => Dispose;
   runBeside: RunBeside;
   /** Hand it to the shell, which puts it into its reports. */
   reportSecret: string;
@@ -126,7 +129,7 @@ export async function runLocalShellIntegrationSetup(
 /** Types the script if bash waits for a command. Anything else would take its lines for commands or answers. */
 async function install(
   isUserPausing: () => boolean,
-  { shell, output, typed, runBeside, reportSecret }: SetupOptions,
+  { shell, output, typed, holdInput, runBeside, reportSecret }: SetupOptions,
 ): Promise<ShellIntegrationStatus> {
   if (!isUserPausing()) return interrupted;
   const reader = await answerOfHost(findSessionReader(runBeside));
@@ -139,6 +142,8 @@ async function install(
   const end = ["CommandExited;", "ShellPromptEnds"];
   void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
   shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm(script.lines));
+  // Ctrl+C would make the host forget all lines that the shell has not read yet.
+  void waitForReports(output, reportSecret, end).then(holdInput());
   const failure = await answer;
   return failure ? failed(failure) : { type: "succeeded" };
 }

@@ -301,6 +301,19 @@ test("a running session gets the integration only where bash reads, whatever the
   }
 });
 
+test("Ctrl+C does not break the set-up off, and reaches the shell after it", async (t) => {
+  const begun = join(temporaryFolder(t), "begun");
+  const startUp = `PS1='own> '; trap 'case $BASH_COMMAND in *1049h*) touch ${begun} ;; esac' DEBUG`;
+  const { host } = await startTestHost(t, forceBash(t, startUp));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  while (!existsSync(begun)) await delay(1);
+  shell.sendData("\x03");
+  await shell.waitFor(/CommandExited;0[\s\S]*\^C[\s\S]*ShellPromptEnds/);
+  assert.equal(shell.output.match(/\?1049[hl]/g)?.at(-1), "?1049l");
+});
+
 test("what the user has begun to type is never run by the script that is typed after it", async (t) => {
   const file = join(temporaryFolder(t), "made");
   const { host } = await startTestHost(t, forceBash(t, "PS1='own> '"));
@@ -371,6 +384,7 @@ function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (t
     shell: { getType: async () => ({ name: "bash", echoSupported: true }), sendData: typing.resolve },
     output,
     typed,
+    holdInput: () => () => {},
     async runBeside() {
       onAsked(typed);
       return { exitCode: 0, data: "vellmar:above 7\nvellmar:front 8 7 bash\n" };

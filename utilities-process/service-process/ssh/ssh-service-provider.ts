@@ -126,10 +126,19 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       }
 
       const { sendData, sendSize, close } = channel;
+      const send = (text: string) => sendData(encodeWithCharset(text, charset));
+      let heldInput: string | undefined;
       const integration = () => ({
         shell,
         output,
         typed,
+        holdInput() {
+          heldInput ??= "";
+          return () => {
+            if (heldInput) send(heldInput);
+            heldInput = undefined;
+          };
+        },
         runBeside: (command: string, input: string) => login.exec(command, input),
         reportSecret,
         onStatus: callbacks.onShellIntegrationStatus,
@@ -138,7 +147,8 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         getType: () => login.getShellType(),
         sendData(text) {
           typed.add(text);
-          sendData(encodeWithCharset(text, charset));
+          if (heldInput === undefined) send(text);
+          else heldInput += text;
         },
         sendBinary: sendData,
         sendSize,
