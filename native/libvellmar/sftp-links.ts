@@ -18,6 +18,8 @@ const KIND_BITS = 0o170000;
 const LINK = 0o120000;
 /** In one path. Systems give up at this number, too. */
 const MAX_LINKS = 40;
+/** Systems have no longer paths. One without an end would keep us busy for ever. */
+const MAX_PATH_LETTERS = 4096;
 
 interface Renaming {
   rename: () => Promise<void>;
@@ -50,6 +52,11 @@ export class SftpLinks {
     return this.#areFollowed === true;
   }
 
+  /** What an earlier connection has shown holds for its links, too, which this one may rename before it looks at any. */
+  learnFrom(earlier: SftpLinks): void {
+    this.#areFollowed ??= earlier.#areFollowed;
+  }
+
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
   async make(linkPath: string, targetPath: string, finalPath = linkPath): Promise<void> {
     this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
@@ -74,6 +81,8 @@ export class SftpLinks {
     const target = await sftpAnswer<string>((answer) => this.#sftp.readlink(path, answer));
     if (!posix.isAbsolute(target) || listedSize === undefined) return target;
     const size = listedSize || (this.#areFollowed ? await this.#listedSize(path) : 0);
+    // The relative text can be just as long, but most servers tell what a link really says.
+    if (Buffer.byteLength(target) === size) return target;
     const relative = posix.relative(posix.dirname(path), target) || ".";
     return Buffer.byteLength(relative) === size ? relative : target;
   }
@@ -92,6 +101,7 @@ export class SftpLinks {
   async resolve(path: string): Promise<string> {
     let resolved = await sftpAnswer<string>((answer) => this.#sftp.realpath(path, answer));
     for (let count = 0; count < MAX_LINKS; count++) {
+      if (resolved.length > MAX_PATH_LETTERS) throw new Error("The server has given a path that is too long");
       const folders = resolved.split("/").map((_, index, names) => names.slice(0, index + 1).join("/"));
       const targets = await Promise.all(folders.map((folder) => folder && this.find(folder)));
       const first = targets.findIndex(Boolean);
@@ -151,11 +161,11 @@ export class SftpLinks {
   /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
   async #tryOut(folder: string): Promise<boolean> {
     const [target, link] = await this.#findFreePaths(folder);
-    const isThere = (path: string) =>
-      Promise.any([this.read(path), this.#describeByServer(path)]).then(
-        () => true,
-        () => false,
-      );
+    const isThere = async (path: string) => {
+      const looking = this.#describeByServer(path).catch(() => undefined);
+      const [attrs, target] = await Promise.all([looking, this.find(path)]);
+      return (attrs ?? target) !== undefined;
+    };
     await this.#request(link, target, false);
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});

@@ -19,6 +19,7 @@ export class SftpFileSystemAdapter implements FileSystemClient {
   /** All sessions and copies that share this client go on over the new channel. */
   replaceChannel(sftp: Sftp): void {
     this.#sftp.end();
+    sftp.learnFrom(this.#sftp);
     this.#sftp = sftp;
   }
 

@@ -109,8 +109,8 @@ export class SftpSession {
   async rename(name: string, newName: string): Promise<void> {
     if (newName === name) return;
     // A link must have been looked at, or some servers would move what it leads to.
-    await this.getEntry(name);
-    if (await this.#isTaken(newName, name)) failAt(this.fullPath(newName))(new Error("Name is already used"));
+    const [isTaken] = await Promise.all([this.#isTaken(newName, name), this.getEntry(name)]);
+    if (isTaken) failAt(this.fullPath(newName))(new Error("Name is already used"));
     await this.#named(name, (path) => this.client.rename(path, this.fullPath(newName)));
   }
 

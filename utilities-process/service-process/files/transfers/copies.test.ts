@@ -67,6 +67,20 @@ test("a tree goes to one host, to a second and back, and stays the same", async 
   assert.deepEqual(readdirSync(dropped.currentPath), ["back\\slash", "many"]);
 });
 
+test("an absolute link of a host stays absolute, also where a relative text would be as long", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const source = await open((await startTestHost(t)).host);
+  // The way up takes "../" for each folder, which is here as long as what both paths begin with.
+  const shared = join(source.currentPath, "x".repeat(3 - (source.currentPath.length % 3) + 1));
+  const folder = join(shared, "a/".repeat((shared.length + 1) / 3));
+  const link = { data: `-> ${shared}/data` };
+  writeTree(folder, link);
+  const destination = await open("local");
+  await source.changeDirectory(folder);
+  assert.deepEqual(await run(await prepare(source, "all", destination)), []);
+  assert.deepEqual(readTree(destination.currentPath), link);
+});
+
 test("each clash is settled as the user answers", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);

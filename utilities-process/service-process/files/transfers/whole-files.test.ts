@@ -281,6 +281,26 @@ test("on such a server, a cut line leaves either the old file or the new one in 
   assert.deepEqual(readTree(destination.currentPath), { text: "new" });
 });
 
+test("a link that was made before the line was cut takes its place afterwards, and not what it leads to", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const proftpd = await startProftpd(t);
+  const relay = await startTcpRelay(t, proftpd.ssh_config!.port!);
+  const host = { ...proftpd, ssh_config: { ...proftpd.ssh_config, port: relay.port } };
+  const tree = { current: "-> site", large: "x".repeat(30_000_000) };
+  const source = await open("local", tree);
+  const site = { "site/app": "only here" };
+  const destination = await open(host, { ...site, "current/old": "old" });
+  const transfer = await prepare(source, "all", destination, answering({ current: "replace" }));
+  const halfway = relay.holdAfter(5_000_000);
+  const failures = run(transfer);
+  await halfway;
+  relay.cut();
+  assert.match((await failures).join(), /Connection lost/);
+  await destination.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { ...tree, ...site });
+});
+
 test("an old folder gives way only to a whole new one, or when the user says so", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
