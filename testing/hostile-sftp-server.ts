@@ -16,6 +16,8 @@ export type ClaimedFolders = Record<string, ClaimedEntry[]>;
 
 /** A folder of this path claims to hold ever more files. */
 export const ENDLESS_FOLDER = "/endless";
+/** And one of this path to lie below countless others. */
+export const DEEP_FOLDER = "/deep";
 
 /** Lets anybody in and lists whatever it is told to. Every path can be read; `removed` is what a client deletes. */
 export async function startHostileSftpServer(test: TestContext, folders: ClaimedFolders) {
@@ -32,7 +34,7 @@ export async function startHostileSftpServer(test: TestContext, folders: Claimed
       removed.push(path);
       sftp.status(id, OK);
     };
-    sftp.on("REALPATH", (id) => name(id, "/"));
+    sftp.on("REALPATH", (id, path) => name(id, path === DEEP_FOLDER ? "/a".repeat(100_000) : "/"));
     sftp.on("READLINK", (id, path) => {
       const target = targetOf(path);
       if (target) name(id, target);

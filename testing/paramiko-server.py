@@ -74,7 +74,7 @@ class Files(paramiko.SFTPServerInterface):
         SFTPServer.set_file_attr(path, attr)
 
     @answering
-    def symlink(self, target_path, path):
+    def symlink(self, path, target_path):
         os.symlink(target_path, path)
 
     @answering

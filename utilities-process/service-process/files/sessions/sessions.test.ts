@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
-import { ENDLESS_FOLDER, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
+import { DEEP_FOLDER, ENDLESS_FOLDER, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
@@ -112,11 +112,12 @@ test("the names of a hostile server lead nothing out of its folder", async (t) =
   assert.deepEqual(removed, []);
 });
 
-test("a folder without an end is given up, at once by the user and in the end by itself", async (t) => {
-  const { files, client } = await startFiles(t);
+test("a folder or path without an end is given up, at once by the user and in the end by itself", async (t) => {
+  const { open, prepare, files, client } = await startFiles(t);
   const { port } = await startHostileSftpServer(t, {
     "/": [["endless", "folder"]],
     [ENDLESS_FOLDER]: [],
+    [DEEP_FOLDER]: [["file", "file"]],
   });
   const host = testHost(port, { identity: { password: "any" } });
   const session = await files.connect(testConnection(t, host).connection, client);
@@ -132,6 +133,10 @@ test("a folder without an end is given up, at once by the user and in the end by
   await assert.rejects(copying, SftpUserError);
   await assert.rejects(session.changeDirectory("endless"), /too many entries/);
   assert.equal((await session.changeDirectory(".")).length, 1);
+
+  await session.changeDirectory(DEEP_FOLDER);
+  const merging = prepare(await open("local", { file: "" }), "all", session, answering({ file: "merge" }));
+  await assert.rejects(merging, /path that is too long/);
 });
 
 test("backslashes and drives count only on the local disk of Windows", async () => {
