@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Host } from "#shared/records/host.ts";
@@ -40,6 +40,8 @@ export function HostFormPanel({
   const host = form.editableEntity;
   const disabled = !form.isSaved;
   const connect = () => connectToHost(host);
+  // A press on the button ends the typing of a tag, which is saved only then. The press must count all the same.
+  const [isHeldDown, setHeldDown] = useState(false);
 
   // An Enter that was pressed elsewhere, or that chose a suggestion, must not connect when it is released here.
   const pressed = useRef<KeyboardEvent>(undefined);
@@ -96,7 +98,17 @@ export function HostFormPanel({
         onChangeVault={(target) => changeHostVault(form, target)}
         onClose={onClose}
         footer={
-          <Button color="accent" size="large" disabled={disabled} onClick={connect}>
+          <Button
+            color="accent"
+            size="large"
+            disabled={disabled && !isHeldDown}
+            onMouseDown={() => setHeldDown(true)}
+            onMouseLeave={() => setHeldDown(false)}
+            onClick={() => {
+              setHeldDown(false);
+              connect();
+            }}
+          >
             {connectLabel}
           </Button>
         }

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
-import { saveRecord } from "#testing/connection-flow.ts";
+import { connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { panel } from "#testing/forms.ts";
 import { editRecord } from "#testing/host-forms.ts";
 import { card, drawnLabels } from "#testing/lists.ts";
@@ -96,4 +96,12 @@ test("a typed tag is kept when its field is left, unless it may be the beginning
     await page.keyboard.press(key);
   }
   await untilTagged(page, { tagged: "Zurich prod", new: "Zürich lab prod" });
+
+  // The click that ends the typing does its own work, too.
+  const connect = panel(page).getByRole("button", { name: "Connect", exact: true });
+  await connect.and(page.locator(":enabled")).waitFor();
+  await panel(page).getByLabel("Tags").fill("late");
+  await connect.click();
+  await connectionFlow(page).waitFor();
+  await untilTagged(page, { tagged: "Zurich prod", new: "Zürich lab late prod" });
 });
