@@ -144,6 +144,10 @@ export const isPendingAccessToTeamSelector = (state: RootState) =>
 export const vaultByConfigSelector = (state: RootState, record: Placed | null | undefined) =>
   record ? allVaultsSelector(state).find((each) => inVault(record, each)) : undefined;
 
+/** Whether the user sees the records of the vault in which this one lies, or has lain until it was deleted. */
+export const isVaultOpenSelector = (state: RootState, record: Placed): boolean =>
+  vaultsSelector(state).some((vault) => !isTeamVaultWithoutAccess(vault) && inVault(record, vault));
+
 export const logSettingsSelector = createSelector(
   allVaultsSelector,
   (state: RootState) => state.vault.logs,

@@ -88,6 +88,43 @@ test("a reconnect reads the saved host anew, and tells of it", async (t) => {
   assert.deepEqual([addresses, reported], [["old.example", "new.example"], ["new.example"]]);
 });
 
+test("a host that is not stored any more stays within reach, unless its vault was closed to the user", async (t) => {
+  useTestEnvironment(t);
+  const initial = rootReducer(undefined, { type: "" });
+  const vault = { id: 7, name: "Lab", isDefault: false, encryptionKeyId: 70, role: "Editor" as const };
+  let items = [vault];
+  const store = {
+    getState: () => ({ ...initial, vault: { ...initial.vault, items } }),
+    dispatch: (action: unknown) => action,
+  };
+  const cases: [kind: string, host: object, endsWithVault: boolean][] = [
+    ["deleted from the vault", { local_id: 1, is_shared: true, encrypted_with: 70 }, true],
+    ["a duplicate of that one", { is_shared: true, encrypted_with: 70 }, true],
+    ["deleted from the personal vault", { local_id: 1 }, false],
+    ["never saved", {}, false],
+  ];
+  for (const [kind, fields, endsWithVault] of cases) {
+    items = [vault];
+    let attempts = 0;
+    const rejections: string[] = [];
+    const ssh_config = { identity: { username: "root" } };
+    const host = new Host({ address: "a.example", ssh_config, ...fields } as never);
+    const attempt = new ConnectionAttempt({
+      connection: new Connection({ protocol: "ssh", host }),
+      connector: () => void attempts++,
+      store: store as never,
+      onRejected: ({ message }) => rejections.push(message),
+    });
+    await attempt.connect();
+    assert.equal(attempts, 1, kind);
+    attempt.succeed();
+    items = [];
+    await attempt.reconnect();
+    assert.equal(attempts, endsWithVault ? 1 : 2, kind);
+    assert.equal(rejections.length, endsWithVault ? 1 : 0, kind);
+  }
+});
+
 test("a reconnect uses what has opened the session, and nothing that the server had refused", async (t) => {
   useTestEnvironment(t);
   const state = rootReducer(undefined, { type: "" });

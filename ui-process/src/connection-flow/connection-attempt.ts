@@ -12,8 +12,9 @@ import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.ts";
+import { requiresAddress } from "#shared/records/protocols.ts";
 import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
-import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
+import { canEditVaultDataSelector, isVaultOpenSelector } from "#shared/state/vaults.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { ViewState } from "../base/events/view-state.ts";
 import {
@@ -77,6 +78,8 @@ export interface AttemptInit {
   prepare?: typeof prepareAttempt;
   onQuestion?: (question: Question, connection: Connection) => void;
   onConnectionUpdate?: (connection: Connection, former: Connection) => void;
+  /** The connector was not called, or has failed at once. */
+  onRejected?: (failure: Error) => void;
   /** The session was open, and has failed. */
   onLost?: (message: string) => void;
 }
@@ -146,12 +149,23 @@ export class ConnectionAttempt {
     if (this.state.get().flow.question) this.#continue();
     const round = this.#round;
     try {
+      this.#checkAccess(connection);
       await connector(connection);
     } catch (error) {
-      if (round === this.#round && !(error instanceof ConnectionAborted))
-        this.#fail(failureOf(error).message);
+      if (round !== this.#round || error instanceof ConnectionAborted) return;
+      const failure = failureOf(error);
+      this.#fail(failure.message);
+      this.#init.onRejected?.(failure);
     }
   };
+
+  /** A terminal or a file panel remembers its host, whose vault may have been closed to the user meanwhile. */
+  #checkAccess({ protocol, host }: Connection): void {
+    const state = this.#init.store.getState();
+    if (!requiresAddress(protocol) || hostByIdSelector(state, host.local_id)) return;
+    if (!isVaultOpenSelector(state, host))
+      throw new Error("You no longer have access to the vault of this host");
+  }
 
   /** The session is open, so the user's answers were right: the next attempt uses them, too. */
   readonly succeed = (): void => {

@@ -107,6 +107,7 @@ export class ConnectionController {
         reportQuestion(question, asking);
       },
       onConnectionUpdate: this.#tellChange,
+      onRejected: (reason) => this.#takeRejection(reason),
     });
     if (connection.protocol !== "local") mediator.dropTypedAhead();
     this.#listeners
@@ -248,7 +249,20 @@ export class ConnectionController {
     const canRetry = error.possibleToReconnect();
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
     if (this.isCovered || (canRetry && autoreconnectSelector(getState()))) return;
-    dispatch(failureNotice(`Not reconnected: ${getTerminal(getState(), id)?.title ?? ""}`, error.message));
+    this.#tellNotReconnected(error);
+  }
+
+  /** An attempt has not even begun, and the next one would not do so either. */
+  #takeRejection(reason: Error): void {
+    this.#onJudged.emit(NO_REFUSAL);
+    this.#store.dispatch(removeTerminalFromReconnectQueue({ id: this.mediator.id }));
+    if (!this.isCovered) this.#tellNotReconnected(reason);
+  }
+
+  #tellNotReconnected({ message }: Error): void {
+    const { dispatch, getState } = this.#store;
+    const title = getTerminal(getState(), this.mediator.id)?.title ?? "";
+    dispatch(failureNotice(`Not reconnected: ${title}`, message));
   }
 
   /** The session or the attempt has ended on purpose. After a failure the terminal stays, so that it can be read. */
