@@ -112,6 +112,14 @@ test("whoever doesn't know the account that has their address takes it back, and
 
   await resetMailOf(service, FORMER);
   assert.doesNotMatch(await (await fetch(latestLinkTo(service, FORMER))).text(), /Take my address back/);
+
+  await changeAddress(user, NEW);
+  await user.api.confirmEmail();
+  await signUpAs(service, FORMER);
+  const withoutFormer = latestLinkTo(service, NEW);
+  assert.doesNotMatch(await (await fetch(withoutFormer)).text(), /Take my address back/);
+  const answer = await fetch(withoutFormer, { method: "POST", body: new URLSearchParams({ free: "1" }) });
+  assert.equal(answer.status, 404);
 });
 
 test("a team sees and invites people by confirmed addresses, whoever helps to hide one", {

@@ -160,6 +160,8 @@ test("the pages of a team, in a real browser", async (t) => {
       assert.deepEqual(labels().sort(), ["hers", "own"]);
       await manage(owner);
       await says(/once nobody else is in it/);
+      // From a page that was opened while nobody else was.
+      assert.equal((await page.request.post(page.url(), { form: { leave: 99 } })).status(), 400);
       await carl.ask(leaveTeam, undefined);
     },
   );
