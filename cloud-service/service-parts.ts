@@ -51,7 +51,7 @@ export function openServiceParts(folder: string, onMail?: (mail: Mail) => void) 
   const vaults = new Vaults(database, rights, participants, notices, logs);
   const teams = new Teams({ database, rights, clocks, participants, vaults, notices });
   const deletions = new Deletions({ database, accounts, sessions, rights, teams, mailbox });
-  const links = new MailedLinks({ database, mailbox, accounts, sessions, teams, deletions });
+  const links = new MailedLinks({ database, mailbox, accounts, teams, deletions });
   const teammates = new Teammates(database, accounts, rights);
   return {
     database,

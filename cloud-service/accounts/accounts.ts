@@ -135,6 +135,18 @@ export class Accounts {
     );
   }
 
+  /**
+   * Takes the place of an account that is removed, in a team that goes on for a while. It leaves the address free: no
+   * other account can have one like its own.
+   */
+  createStandIn({ id, known_email, full_name, keyset, ...former }: Account, deleted_at: number): Account {
+    const email = `${known_email} (former account ${id})`;
+    this.create(email, false, { identifier: randomUUID(), salt: former.srp_salt }, former.verifier);
+    const standIn = this.find(email)!;
+    this.change(standIn.id, { full_name, keyset, deleted_at });
+    return standIn;
+  }
+
   change(id: number, changes: Changes): void {
     const names = Object.keys(changes) as (keyof Changes)[];
     const assignments = names.map((name) => `${name} = ?`).join(", ");

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { deleteAccount } from "#shared/actions/account.ts";
 import { Host } from "#shared/records/host.ts";
-import { followLatestLink, latestLinkTo, startTeam, type Teammate } from "#testing/team.ts";
+import { followLatestLink, latestLinkTo, startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { password } from "../../background-process/src/account/test-account.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
@@ -15,8 +15,14 @@ const labelsOf = ({ store }: Teammate) => store.getHosts().map(({ label }) => la
 const logIn = (service: CloudService, email: string) =>
   connectToCloud(service).gateway.login({ email, password, device: testDevice("later") });
 
-/** A team with a host, whose owner has just deleted their account. */
-async function startWithDeletedOwner(t: TestContext) {
+/** What an owner does with their account. Either way, the page behind the mailed link is returned. */
+const ends = {
+  "has deleted": (owner: Teammate) => owner.ask(deleteAccount, { password }),
+  "has reset": ({ facade, email }: Teammate) => facade.api.resetPassword(email),
+};
+
+/** A team with a host, whose owner's account has just ended in these ways, one after the other. */
+async function startWithoutOwner(t: TestContext, ways: (keyof typeof ends)[] = ["has deleted"]) {
   const folder = temporaryFolder(t);
   const service = await startTestCloud(t, folder);
   const { owner, add, addWaiting } = await startTeam(t, service, "ada");
@@ -24,54 +30,67 @@ async function startWithDeletedOwner(t: TestContext) {
   await owner.store.setHost(new Host({ ...owner.inVault("Team"), label: "prod", address: "192.0.2.1" }));
   await owner.sync();
   await bob.sync();
-  await owner.ask(deleteAccount, { password });
-  const page = await (await fetch(latestLinkTo(service, owner.email))).text();
-  await followLatestLink(service, owner.email);
-  return { folder, service, owner, bob, eve, page, add };
+  const pages: string[] = [];
+  for (const way of ways) {
+    await ends[way](owner);
+    pages.push(await (await fetch(latestLinkTo(service, owner.email))).text());
+    await followLatestLink(service, owner.email);
+  }
+  return { folder, service, owner, bob, eve, pages };
 }
 
-test("a team goes on for 30 days after its owner has deleted the account, and then ends for everybody", async (t) => {
-  const { folder, service, owner, bob, eve, page } = await startWithDeletedOwner(t);
-  const day = /on <b>(\w+ \d+, \d{4})</.exec(page)![1]!;
-  const left = (Date.parse(`${day} UTC`) - Date.now()) / DAY_MS;
-  assert.ok(left > 28.9 && left <= 30, day);
-  assert.match(page, /Your team ends on the same day/);
-  for (const { email } of [bob, eve]) {
-    const { subject, text } = service.readMails().find(({ to }) => to === email)!;
-    assert.equal(subject, "Your team will be deleted");
-    assert.ok(text.includes(`"Crew" belongs. On ${day} the team ends`), text);
-  }
-
-  await bob.catchUp();
-  assert.deepEqual(labelsOf(bob), ["prod"]);
-  await bob.store.setHost(new Host({ ...bob.inVault("Team"), label: "new", address: "192.0.2.2" }));
-  await bob.sync();
-  await assert.rejects(logIn(service, owner.email), { status: 488, message: new RegExp(day) });
-
-  await service.close();
-  for (const [days, hosts] of [
-    [29.9, ["prod", "new"]],
-    [30.1, []],
-  ] as const) {
-    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + days * DAY_MS });
-    const later = await startTestCloud(t, folder);
-    t.mock.timers.reset();
-    const answer = await logIn(later, bob.email);
-    const { api } = connectToCloud(later);
-    api.updateApiToken(answer.credentials.token);
-    const { host_set = [], delete_sets } = await api.getDataSync({ last_synced: "1970-01-01T00:00:00" });
-    assert.equal(host_set.length, hosts.length, `after ${days} days`);
-    assert.equal(answer.bulk_account.team?.name, hosts.length > 0 ? "Crew" : undefined);
-    if (hosts.length === 0) {
-      assert.equal(delete_sets?.host_set?.length, 2);
-      await assert.rejects(logIn(later, owner.email), { status: 401 });
+const waysToEnd: (keyof typeof ends)[][] = [["has deleted"], ["has reset"], ["has deleted", "has reset"]];
+for (const ways of waysToEnd)
+  test(`a team goes on for 30 days after its owner ${ways.join(" and ")} the account, and then ends for everybody`, async (t) => {
+    const { folder, service, owner, bob, eve, pages } = await startWithoutOwner(t, ways);
+    const days = pages.map((page) => /also ends your team.*until <b>(\w+ \d+, \d{4})</s.exec(page)![1]!);
+    const [day] = days as [string];
+    const left = (Date.parse(`${day} UTC`) - Date.now()) / DAY_MS;
+    assert.ok(left > 28.9 && left <= 30, day);
+    assert.deepEqual(new Set(days), new Set([day]));
+    for (const { email } of [bob, eve]) {
+      const mails = service
+        .readMails()
+        .filter(({ to, subject }) => to === email && subject === "Your team will be deleted");
+      assert.equal(mails.length, 1);
+      assert.ok(mails[0]!.text.includes(`"Crew" belongs. On ${day} the team ends`), mails[0]!.text);
     }
-    await later.close();
-  }
-});
+    const late = await Teammate.signUp(t, service, "late");
+    await bob.facade.api.inviteTeamMember({ email: late.email, role: "Editor" });
+    await assert.rejects(followLatestLink(service, late.email), /takes nobody in any more/);
+    const isReset = ways.includes("has reset");
+
+    await bob.catchUp();
+    assert.deepEqual(labelsOf(bob), ["prod"]);
+    await bob.store.setHost(new Host({ ...bob.inVault("Team"), label: "new", address: "192.0.2.2" }));
+    await bob.sync();
+    if (isReset) assert.equal((await (await signUp(service, owner.email)).api.bulkAccount()).team, null);
+    else await assert.rejects(logIn(service, owner.email), { status: 488, message: new RegExp(day) });
+
+    await service.close();
+    for (const [days, hosts] of [
+      [29.9, ["prod", "new"]],
+      [30.1, []],
+    ] as const) {
+      t.mock.timers.enable({ apis: ["Date"], now: Date.now() + days * DAY_MS });
+      const later = await startTestCloud(t, folder);
+      t.mock.timers.reset();
+      const answer = await logIn(later, bob.email);
+      const { api } = connectToCloud(later);
+      api.updateApiToken(answer.credentials.token);
+      const { host_set = [], delete_sets } = await api.getDataSync({ last_synced: "1970-01-01T00:00:00" });
+      assert.equal(host_set.length, hosts.length, `after ${days} days`);
+      assert.equal(answer.bulk_account.team?.name, hosts.length > 0 ? "Crew" : undefined);
+      if (hosts.length === 0) {
+        assert.equal(delete_sets?.host_set?.length, 2);
+        if (!isReset) await assert.rejects(logIn(later, owner.email), { status: 401 });
+      }
+      await later.close();
+    }
+  });
 
 test("the service's operator can take a deletion back, and the team learns of it", async (t) => {
-  const { folder, service, owner, bob } = await startWithDeletedOwner(t);
+  const { folder, service, owner, bob } = await startWithoutOwner(t);
   const restore = (email: string) => runRestoreCommand(["--data", `${folder}/cloud`, "--email", email]);
   for (const email of ["nobody@example.com", bob.email])
     assert.throws(() => restore(email), {
@@ -99,4 +118,6 @@ test("a member who deletes the account leaves the team at once", async (t) => {
   await followLatestLink(service, bob.email);
   assert.deepEqual((await owner.facade.api.getTeamMembers()).results, []);
   await assert.rejects(bob.facade.api.bulkAccount(), { status: 401 });
+  await owner.facade.api.inviteTeamMember({ email: bob.email, role: "Editor" });
+  await assert.rejects(followLatestLink(service, bob.email), /There is no account/);
 });

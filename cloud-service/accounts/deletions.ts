@@ -9,8 +9,9 @@ import type { Sessions } from "./sessions.ts";
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 const dayFormat = createDateTimeFormatter({ dateStyle: "long", timeZone: "UTC" });
 
-/** The day on which an account ends whose deletion was asked for at this time. */
-export const lastDayOf = (deletedAt = Date.now()): string => dayFormat.format(deletedAt + KEPT_MS);
+/** The day on which an account ends whose deletion was asked for at this time, by default now. */
+export const lastDayOf = (deletedAt?: number | null): string =>
+  dayFormat.format((deletedAt ?? Date.now()) + KEPT_MS);
 
 interface DeletionsParts {
   database: CloudDatabase;
@@ -22,8 +23,9 @@ interface DeletionsParts {
 }
 
 /**
- * Accounts that end because their users want it. Each stays for 30 days, in which nobody can log in to it, and the
- * service's operator can take the deletion back. A team ends with its owner's account, and not before.
+ * Accounts that end because their users want it. A deleted one stays for 30 days, in which nobody can log in to it, and
+ * the service's operator can take the deletion back. One that is reset goes at once. In both cases, the people of an
+ * owner's team keep that for the 30 days.
  */
 export class Deletions {
   readonly #parts: DeletionsParts;
@@ -33,16 +35,25 @@ export class Deletions {
   }
 
   begin(account: Account): void {
-    const { accounts, sessions, rights, teams } = this.#parts;
-    const deleted_at = Date.now();
-    accounts.change(account.id, { deleted_at });
+    const { accounts, sessions, teams } = this.#parts;
+    // Each of several mails has a link, and the team was told a day.
+    if (account.deleted_at !== null) return;
+    accounts.change(account.id, { deleted_at: Date.now() });
     sessions.endAll(account);
-    const team = rights.membership(account.id);
-    if (team && !team.isOwner) teams.dropAccount(account);
-    this.#tellTeamOf(account, (name) => ({
-      subject: "Your team will be deleted",
-      text: `${account.known_email} has deleted the account to which the Vellmar team "${name}" belongs. On ${lastDayOf(deleted_at)} the team ends, and its vaults with all their records are deleted for everybody. Until then you can go on working, and copy what you need.`,
-    }));
+    if (teams.isOwner(account.id)) this.#announceEndOfTeam(account);
+    else teams.dropAccount(account);
+  }
+
+  reset(account: Account): void {
+    const { accounts, sessions, teams } = this.#parts;
+    if (teams.hasColleagues(account)) {
+      if (account.deleted_at === null) this.#announceEndOfTeam(account);
+      teams.handOver(account, accounts.createStandIn(account, account.deleted_at ?? Date.now()));
+    } else {
+      teams.dropAccount(account);
+    }
+    sessions.endAllForReset(account);
+    accounts.remove(account.id);
   }
 
   /** Also by the address that the mails to colleagues name, which can be the one before a change. */
@@ -75,6 +86,13 @@ export class Deletions {
         accounts.remove(id);
       }
     });
+  }
+
+  #announceEndOfTeam(account: Account): void {
+    this.#tellTeamOf(account, (name) => ({
+      subject: "Your team will be deleted",
+      text: `${account.known_email} has deleted the account to which the Vellmar team "${name}" belongs. On ${lastDayOf()} the team ends, and its vaults with all their records are deleted for everybody. Until then you can go on working, and copy what you need.`,
+    }));
   }
 
   #tellTeamOf({ id }: Account, write: (teamName: string) => { subject: string; text: string }): void {

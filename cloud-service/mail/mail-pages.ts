@@ -5,10 +5,11 @@ import { linkTexts, type MailedLinks } from "./mailed-links.ts";
 
 export const MAIL_PATH = "/mail/";
 
-const TEAM_ENDS = "This also ends your team: its vaults and all their records are deleted for every member.";
-/** Each colleague then gets a mail that names the day. */
-const TEAM_ENDS_LATER =
-  "Your team ends on the same day: its vaults and all their records are then deleted for every member.";
+/** Each colleague gets a mail that names the day. */
+const teamEnds = (
+  lastDay: string,
+) => `<p role="alert">This also ends your team: its vaults and all their records are
+deleted for every member. If others are in it, they can go on working until <b>${lastDay}</b>.</p>`;
 
 /** Anybody can mistype an address, and its reader must not have to remove their account. */
 const FREE = `<h2>You don't know this account?</h2>
@@ -31,11 +32,10 @@ export async function serveMailPage(
     return links.free(token) ? sendPage(response, 200, freedPage) : sendPage(response, 404, deadLinkPage);
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
-  const isDeletion = purpose === "delete-account";
-  const day = isDeletion ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
-  const warning = links.endsTeam(token)
-    ? `<p role="alert">${isDeletion ? TEAM_ENDS_LATER : TEAM_ENDS}</p>`
-    : "";
+  const day =
+    purpose === "delete-account" ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
+  const teamDay = links.lastDayOfTeam(token);
+  const warning = teamDay ? teamEnds(teamDay) : "";
   const question = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>${links.canFree(token) ? FREE : ""}`;
   if (!purpose) sendPage(response, 404, deadLinkPage);
   else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>${day}` : question });

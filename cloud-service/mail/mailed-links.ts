@@ -1,6 +1,5 @@
 import type { Account, Accounts } from "../accounts/accounts.ts";
-import type { Deletions } from "../accounts/deletions.ts";
-import type { Sessions } from "../accounts/sessions.ts";
+import { type Deletions, lastDayOf } from "../accounts/deletions.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
 import type { Teams } from "../teams/teams.ts";
@@ -19,7 +18,6 @@ interface MailedLinksParts {
   database: CloudDatabase;
   mailbox: Mailbox;
   accounts: Accounts;
-  sessions: Sessions;
   teams: Teams;
   deletions: Deletions;
 }
@@ -80,12 +78,12 @@ export class MailedLinks {
     return this.#find(token)?.purpose;
   }
 
-  /** Whether following the link removes the account of a team's owner. */
-  endsTeam(token: string): boolean {
+  /** The last day of the account's own team, if following the link ends that. */
+  lastDayOfTeam(token: string): string | undefined {
+    const { accounts, teams } = this.#parts;
     const link = this.#find(token);
-    return (
-      link !== undefined && link.purpose !== "confirm-email" && this.#parts.teams.isOwner(link.account_id)
-    );
+    if (!link || link.purpose === "confirm-email" || !teams.isOwner(link.account_id)) return undefined;
+    return lastDayOf(accounts.get(link.account_id).deleted_at);
   }
 
   /** Performs the link's action. Returns undefined if the link was already used or has expired. */
@@ -120,16 +118,10 @@ export class MailedLinks {
   }
 
   #act({ purpose }: MailedLink, account: Account): void {
-    const { accounts, sessions, teams, deletions } = this.#parts;
-    if (purpose === "reset-account") {
-      teams.dropAccount(account);
-      sessions.endAllForReset(account);
-      accounts.remove(account.id);
-    } else if (purpose === "delete-account") {
-      deletions.begin(account);
-    } else {
-      accounts.confirmAddress(account);
-    }
+    const { accounts, deletions } = this.#parts;
+    if (purpose === "reset-account") deletions.reset(account);
+    else if (purpose === "delete-account") deletions.begin(account);
+    else accounts.confirmAddress(account);
   }
 
   /** Whoever reads the account's former address has no say in it any more. */

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { emailAddress } from "#shared/cloud/records.ts";
+import { attempt } from "#shared/result.ts";
 import type { ServiceParts } from "../service-parts.ts";
 import { alertOf, type Html, html } from "../web/html.ts";
 import { toRefusal } from "../web/refused.ts";
@@ -29,7 +30,12 @@ export function serveInvitationPage(
   const form = html`<form method="post"><button>Join the team</button></form>`;
   if (request.method !== "POST")
     return void show(200, html`<p>${email} is invited to this team in Vellmar.</p>${form}`);
-  const acceptance = invitations.accept(invitation);
+  const outcome = attempt(() => invitations.accept(invitation));
+  if (!outcome.ok) {
+    const refusal = toRefusal(outcome.error);
+    return void show(refusal.status, alertOf(refusal));
+  }
+  const acceptance = outcome.value;
   if (acceptance === "joined") {
     return void show(
       200,

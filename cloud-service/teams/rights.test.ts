@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
-import { followLatestLink, latestLinkTo, startTeam, Teammate } from "#testing/team.ts";
+import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { password } from "../../background-process/src/account/test-account.ts";
 import type { CloudApi } from "../../background-process/src/api/cloud-api.ts";
 import { startTestCloud } from "../../background-process/src/api/test-cloud.ts";
@@ -516,16 +516,6 @@ test("what changes an account respects its team", async (t) => {
     const { token } = await bob.facade.getSecurityToken(password);
     await api.enableTwoFactorAuth({ security_token: token, otp_token: codeAt(secret, Date.now()) });
     assert.deepEqual(await attempts(), [200, 200, 200, 200]);
-  });
-
-  await t.test("resetting the owner's account ends the team, as the page warns", async () => {
-    const { now } = await api.getDataSync({});
-    await api.resetPassword(owner.email);
-    assert.match(await (await fetch(latestLinkTo(service, owner.email))).text(), /also ends your team/);
-    await followLatestLink(service, owner.email);
-    assert.equal((await api.bulkAccount()).team, null);
-    assert.deepEqual((await api.getDataSync({ last_synced: now })).delete_sets, { group_set: [shared] });
-    assert.deepEqual(contentsOf(await api.getDataSync({})), ["own"]);
   });
 });
 

@@ -64,6 +64,12 @@ export class Teams {
     const { database, rights, clocks } = this.#parts;
     database.transaction(() => {
       if (rights.membership(id)) throw alreadyInTeam();
+      const isEnding = database.get(
+        "SELECT 1 FROM teams JOIN accounts ON accounts.id = owner_id WHERE teams.id = ? AND deleted_at IS NOT NULL",
+        teamId,
+      );
+      // Only its owner could grant access.
+      if (isEnding) throw Refused.field("error", "This team is about to end, and takes nobody in any more.");
       database.run(
         "INSERT INTO team_members (account_id, team_id, joined_as) VALUES (?, ?, ?)",
         ...[id, teamId, role],
@@ -116,6 +122,26 @@ export class Teams {
 
   isOwner(accountId: number): boolean {
     return this.#parts.rights.membership(accountId)?.isOwner === true;
+  }
+
+  /** Whether the account's own team would end for somebody else, too. Who waits counts. */
+  hasColleagues({ id }: Account): boolean {
+    const { rights } = this.#parts;
+    const membership = rights.membership(id);
+    return membership?.isOwner === true && rights.membersOf(membership.team.id).length > 1;
+  }
+
+  /** Puts another account in the owner's place, in all vaults. */
+  handOver(owner: Account, { id }: Account): void {
+    const { database, rights, notices } = this.#parts;
+    const team = rights.requireOwner(owner);
+    database.transaction(() => {
+      database.run("DELETE FROM team_links WHERE account_id = ?", owner.id);
+      database.run("UPDATE team_members SET account_id = ? WHERE account_id = ?", id, owner.id);
+      database.run("UPDATE participants SET account_id = ? WHERE account_id = ?", id, owner.id);
+      database.run("UPDATE teams SET owner_id = ? WHERE id = ?", id, team.id);
+    });
+    notices.tellTeam(team.id);
   }
 
   /** Takes an account out of its team. That ends with its owner. */
