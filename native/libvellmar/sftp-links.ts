@@ -41,6 +41,8 @@ export class SftpLinks {
   #areFollowed: boolean | undefined;
   /** Whether a new link's text is not told, or not even kept, as it was given. */
   #areTextsChanged = false;
+  /** Where links may stand that were only made to try them out. */
+  #trials = new Set<string>();
 
   constructor(sftp: SFTPWrapper, listDir: (path: string) => Promise<SftpEntry[]>) {
     this.#sftp = sftp;
@@ -52,9 +54,19 @@ export class SftpLinks {
     return this.#areFollowed === true;
   }
 
-  /** What an earlier connection has shown holds for its links, too, which this one may rename before it looks at any. */
+  /**
+   * What an earlier connection has shown holds for its links, too, which this one may rename before it looks at any. It
+   * may have been lost while it tried links out.
+   */
   learnFrom(earlier: SftpLinks): void {
     this.#areFollowed ??= earlier.#areFollowed;
+    this.#trials = earlier.#trials;
+    for (const path of this.#trials) {
+      void this.#remove(path).then(
+        () => this.#trials.delete(path),
+        () => {},
+      );
+    }
   }
 
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
@@ -166,12 +178,16 @@ export class SftpLinks {
       const [attrs, target] = await Promise.all([looking, this.find(path)]);
       return (attrs ?? target) !== undefined;
     };
+    for (const path of [target, link]) this.#trials.add(path);
     await this.#request(link, target, false);
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});
     // If neither is there, this rejects with the reason.
     if (!isSwapped && !isRight) await this.#describeByServer(link);
-    await this.#tryFollowing(link, isSwapped!).catch(() => {});
+    await this.#tryFollowing(link, isSwapped!).catch((error) => {
+      if (error.status === CONNECTION_LOST) throw error;
+    });
+    for (const path of [target, link]) this.#trials.delete(path);
     return isSwapped!;
   }
 

@@ -1,7 +1,8 @@
 import { posix } from "node:path";
-import { isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
 import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
+import { isConnectionLost } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { type CopyParts, FileCopier } from "./file-copier.ts";
@@ -18,6 +19,8 @@ export class DestinationWriter {
   #replacing = new Map<string, string>();
   /** Those that have been begun, by their folded paths. */
   #links = new Map<string, Placed>();
+  /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
+  #cutOff = new WeakSet<Placed>();
 
   constructor(parts: CopyParts) {
     this.#source = parts.source;
@@ -52,7 +55,7 @@ export class DestinationWriter {
     const path = this.#pathOf(folder);
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
     await client.mkdir(path).catch(async (error) => {
-      const attrs = await client.getAttrs(path, { followsLinks }).catch(() => undefined);
+      const attrs = await this.#findInTheWay(path, { followsLinks });
       if (!attrs || !isDirectory(attrs)) throw error;
     });
   }
@@ -86,11 +89,12 @@ export class DestinationWriter {
     const namesake = this.#links.get(name) ?? link;
     this.#links.set(name, namesake);
     await client.symlink(path, target, finalPath).catch(async (error) => {
-      const old = await client.getAttrs(path).catch(() => undefined);
+      if (isConnectionLost(error)) this.#cutOff.add(link);
+      const old = await this.#findInTheWay(path);
       if (!old || !isSymbolicLink(old)) throw error;
       const oldTarget = await client.readlink(path, old.size);
       if (oldTarget === target) return;
-      if (!link.mayExist || namesake !== link) throw error;
+      if (!(link.mayExist || this.#cutOff.has(link)) || namesake !== link) throw error;
       if (client.followsLinks) {
         await client.unlink(path);
         return client.symlink(path, target, finalPath).catch(async (error) => {
@@ -116,6 +120,14 @@ export class DestinationWriter {
   /** Removes what failed copies have left, as far as that is possible now. Called when no file is being written. */
   removeLeftovers(): Promise<void> {
     return this.#places.clearAll();
+  }
+
+  /** What has kept something from being made. The first refusal says more than a second one, but not than a lost line. */
+  #findInTheWay(path: string, options?: { followsLinks: boolean }): Promise<FileAttributes | undefined> {
+    return this.#destination.client.getAttrs(path, options).catch((error) => {
+      if (isConnectionLost(error)) throw error;
+      return undefined;
+    });
   }
 
   #grownPath(name: string): string {

@@ -9,11 +9,14 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { watch } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { CONNECTION_LOST, SftpError } from "#native/libvellmar/sftp-answer.ts";
+import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
@@ -28,6 +31,7 @@ import { LocalFileSystem } from "../file-systems/local-file-system.ts";
 import { SessionPath } from "../sessions/session-path.ts";
 import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
+import { DestinationWriter } from "./destination-writer.ts";
 import { PlaceTaker } from "./place-taker.ts";
 
 test("merging snapshots that share their files through hard links loses nothing", async (t) => {
@@ -299,6 +303,51 @@ test("a link that was made before the line was cut takes its place afterwards, a
   await destination.reconnect(testConnection(t, host).connection, client);
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { ...tree, ...site });
+});
+
+test("links that only tell how a server reads them are removed, also after a cut line", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port, 20);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const tree = { link: "-> somewhere" };
+  const destination = await open(host);
+  const transfer = await prepare(await open("local", tree), "all", destination);
+  const failures = run(transfer);
+  for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) break;
+  relay.cut();
+  assert.match((await failures).join(), /Connection lost/);
+  assert.notDeepEqual(readTree(destination.currentPath), {});
+  await destination.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), tree);
+});
+
+test("a connection that is lost while a link or folder is made is named, and a retry finishes the link", async (t) => {
+  const client = new LocalFileSystem();
+  const folder = temporaryFolder(t);
+  const session = new SftpSession(client, new SessionPath(folder), "test");
+  const { signal } = new AbortController();
+  const parts = { sourceFiles: [], options: {}, closed: signal, abandoned: signal };
+  const writer = new DestinationWriter({ source: session, destination: session, ...parts });
+  const origin = makeTransferEntry(emptyAttributes, "link");
+  const link = { source: { path: "link", origin, targetPath: "target" }, destination: "link" };
+  const lost = new SftpError(CONNECTION_LOST);
+  const { mock: looking } = t.mock.method(client, "getAttrs");
+  looking.mockImplementationOnce(() => Promise.reject(lost));
+  t.mock.method(client, "symlink").mock.mockImplementationOnce(async (path) => {
+    symlinkSync("unfinished", path);
+    throw lost;
+  });
+  await assert.rejects(writer.makeLink(link), lost);
+  await writer.makeLink(link);
+  assert.deepEqual(readTree(folder), { link: "-> target" });
+
+  // The refusal of a folder that is there already says nothing until somebody has looked.
+  const existing = { source: { path: "folder", origin }, destination: "folder" };
+  await writer.makeFolder(existing);
+  looking.mockImplementationOnce(() => Promise.reject(lost), looking.callCount());
+  await assert.rejects(writer.makeFolder(existing), lost);
 });
 
 test("an old folder gives way only to a whole new one, or when the user says so", async (t) => {
