@@ -253,7 +253,8 @@ test(
       { ...tree, own: "folder" },
       folder,
     );
-    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o700);
+    const locked = ["logs/private/deep", "logs/private", "private"];
+    for (const name of locked) chmodSync(join(folder, name), 0o700);
     // Names of older systems, which are no UTF-8.
     const older = (name: string) => Buffer.from(join(folder, "logs", name), "latin1");
     mkdirSync(older("Büro"));
@@ -262,14 +263,17 @@ test(
 
     const names = ["logs", "private"];
     const transfer = await prepare(source, names, destination, answering({ private: "replace" }));
-    const failures = (await run(transfer)).map((failure) => failure.slice(0, failure.indexOf(":", 20)));
-    assert.deepEqual(failures.toSorted(), [
+    const failures = async () =>
+      (await run(transfer)).map((failure) => failure.slice(0, failure.indexOf(":", 20))).toSorted();
+    assert.deepEqual(await failures(), [
       ...Array(2).fill("SftpSessionError: No such file"),
       ...Array(2).fill("SftpSessionError: Permission denied"),
     ]);
     assert.deepEqual(readTree(destination.currentPath), { "logs/a": "1", "private/old": "old" });
-    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o755);
     transfer.skipItems(["logs/B\ufffdro", "logs/T\ufffdr"]);
+    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o755);
+    assert.deepEqual(await failures(), ["SftpSessionError: Permission denied"]);
+    chmodSync(join(folder, "logs/private/deep"), 0o755);
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(readTree(destination.currentPath), tree);
 

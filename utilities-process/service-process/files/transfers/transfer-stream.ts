@@ -264,8 +264,7 @@ export class TransferStream {
     if (this.#hasRun) await this.#writer.restoreFolders([...dirs, ...links, ...files]);
     this.#hasRun = true;
 
-    const unread = [...files].filter(({ source }) => source.isUnread);
-    await runTogether(unread, (node) => this.#attempt(files, node, () => this.#readAgain(node)));
+    await this.#readUnread();
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
       [links, "makeLink"],
@@ -292,6 +291,15 @@ export class TransferStream {
     this.#sourceFiles.push(...data.files);
     this.filesCount += data.files.length;
     this.progress.length += data.length;
+  }
+
+  /** A folder that can be read by now may hold a further one that cannot. */
+  async #readUnread(): Promise<void> {
+    const { files } = this.#toTransfer;
+    const unread = [...files].filter((node) => node.source.isUnread && !this.#failures.has(node));
+    if (unread.length === 0 || this.#closed.signal.aborted) return;
+    await runTogether(unread, (node) => this.#attempt(files, node, () => this.#readAgain(node)));
+    await this.#readUnread();
   }
 
   /** Puts what is found there in the place of a folder or link that could not be read before. */
