@@ -17,8 +17,10 @@ export const isForbidden = (error: unknown) =>
 export const isRefused = (error: unknown) =>
   isForbidden(error) || hasStatus(error, FAILURE) || hasCode(error, "EBUSY");
 
-export const isConnectionLost = (error: unknown) =>
-  hasStatus(answerBehind(error), NO_CONNECTION, CONNECTION_LOST);
+/** Also if somebody has added what that has led to. */
+export const isConnectionLost = (error: unknown): boolean =>
+  hasStatus(error, NO_CONNECTION, CONNECTION_LOST) ||
+  (error instanceof Error && error.cause !== undefined && isConnectionLost(error.cause));
 
 /** Whether the server or the disk has said no, which it may well do for one item only. */
 export function isAnswer(error: unknown): boolean {

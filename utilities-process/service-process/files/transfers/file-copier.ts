@@ -6,7 +6,7 @@ import {
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
-import { isForbidden, isRefused } from "../failure-reasons.ts";
+import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { PlaceTaker } from "./place-taker.ts";
@@ -204,7 +204,16 @@ export class FileCopier {
     source: Source,
     onBlock: (bytes: number) => void,
   ): Promise<void> {
-    const writer = await this.#destination.client.createWriteStream(path, { mode: this.#modeOfNew(source) });
+    const writer = await this.#destination.client
+      .createWriteStream(path, { mode: this.#modeOfNew(source) })
+      .catch((error) => {
+        if (isConnectionLost(error)) {
+          // The server may have made the file, and only its answer has been lost.
+          this.#begunInPlace.add(file);
+          this.#places.giveUpIfEmpty(path);
+        }
+        throw error;
+      });
     this.#begunInPlace.add(file);
     try {
       await this.#pipe(source, writer, onBlock, () => this.#closed.throwIfAborted());
@@ -232,7 +241,10 @@ export class FileCopier {
     if (room !== undefined && source.attrs.size > old.size + room) {
       throw new Error("There is not enough room for the file");
     }
-    const writer = await client.overwriteInPlace(path);
+    const writer = await client.overwriteInPlace(path).catch((error) => {
+      // The server may have emptied the file, and only its answer has been lost.
+      throw isConnectionLost(error) ? new CutShortError(error) : error;
+    });
     await this.#pipe(source, writer, onBlock).catch((error) => {
       throw new CutShortError(error);
     });

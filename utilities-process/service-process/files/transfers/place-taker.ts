@@ -15,7 +15,7 @@ const ACCESS_BITS = 0o7777;
 export class PlaceTaker {
   #destination: SftpSession;
   /** Temporary paths at which something may stand that is to be removed. A lost connection leaves it for later. */
-  #leftovers = new Map<string, "made" | "outdated">();
+  #leftovers = new Map<string, "made" | "perhaps made" | "outdated">();
   /** Old files and folders that may have lost their place, by the temporary path that each has then. */
   #movedAside = new Map<string, { path: string; made: string }>();
   /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
@@ -42,11 +42,17 @@ export class PlaceTaker {
     this.#leftovers.set(made, "made");
   }
 
+  /** The same for an empty file that this copy may have made there. One with content is somebody else's. */
+  giveUpIfEmpty(path: string): void {
+    this.#leftovers.set(path, "perhaps made");
+  }
+
   /** If it fails now, `clearAll` tries again. */
   async clear(temporary: string): Promise<void> {
     const kind = this.#leftovers.get(temporary);
     try {
-      if (kind) {
+      const isForeign = kind === "perhaps made" && (await this.#hasContent(temporary));
+      if (kind && !isForeign) {
         await this.#remove(temporary).catch((error) => {
           // An old file can have further names, under which it must not lose its content.
           if (kind === "outdated" || !isForbidden(error)) throw error;
@@ -78,8 +84,9 @@ export class PlaceTaker {
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
   }
 
-  /** Notes that something of this copy stands there. */
+  /** Notes that something of this copy stands there, which is to stay. */
   take(path: string): void {
+    this.#leftovers.delete(path);
     const folded = foldPath(path);
     if (!this.#taken.has(folded)) this.#taken.set(folded, path);
   }
@@ -161,6 +168,11 @@ export class PlaceTaker {
     this.#movedAside.delete(aside);
     this.#outdated.set(made, aside);
     this.#leftovers.set(aside, "outdated");
+  }
+
+  async #hasContent(path: string): Promise<boolean> {
+    const attrs = await this.#destination.client.getAttrs(path);
+    return attrs !== undefined && !(isRegularFile(attrs) && attrs.size === 0);
   }
 
   async #empty(path: string): Promise<void> {

@@ -15,6 +15,7 @@ import {
 import { watch } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { scheduler } from "node:timers/promises";
 import { CONNECTION_LOST, SftpError } from "#native/libvellmar/sftp-answer.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
@@ -230,6 +231,65 @@ test("new files and links also reach a server that lets nobody rename them, or h
   assert.ok(!readdirSync(folder).includes("given up"));
 });
 
+test("files that were begun in their places when the line was cut are made at a retry, or removed", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const tree = { a: "new a", b: "new b", c: "new c" };
+  const source = await open("local", tree);
+  for (const isGivenUp of [false, true]) {
+    const { sshd, privateKey } = await startTestHost(t, [
+      "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename",
+    ]);
+    // Long enough for the cut to come before the answer that a file has been made.
+    const relay = await startTcpRelay(t, sshd.port, 40);
+    const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+    const destination = await open(host);
+    const folder = destination.currentPath;
+    const transfer = await prepare(source, "all", destination);
+    const failures = run(transfer);
+    for await (const _ of watch(folder, { signal: AbortSignal.timeout(30_000) })) break;
+    relay.unplug();
+    relay.cut();
+    assert.equal((await failures).length, 3);
+    await untilNobodyIsLoggedIn(sshd);
+    assert.notDeepEqual(readTree(folder), {});
+    // Somebody else has sent this one meanwhile.
+    if (isGivenUp) writeTree(folder, { b: "foreign" });
+
+    await destination.reconnect(testConnection(t, host).connection, client);
+    if (isGivenUp) await transfer.close();
+    else assert.deepEqual(await run(transfer), []);
+    // On a busy machine they are removed only after the copy's end.
+    while (isGivenUp && readdirSync(folder).length > 1) await scheduler.wait(20);
+    assert.deepEqual(readTree(folder), isGivenUp ? { b: "foreign" } : tree);
+  }
+});
+
+test("an old file that a lost line has cut short is always named", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const names = ["a", "b"];
+  const source = await open("local", { a: "x".repeat(1_500_000), b: "x".repeat(1_500_000) });
+  const { sshd, privateKey } = await startTestHost(t, [
+    "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename",
+  ]);
+  const relay = await startTcpRelay(t, sshd.port, 40);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const destination = await open(host, { a: "old", b: "old" });
+  const transfer = await prepare(source, names, destination, answering({ a: "replace", b: "replace" }));
+  for (const name of names) {
+    const failures = run(transfer);
+    // Large files are written one after the other.
+    for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) {
+      if (readTree(destination.currentPath)[name] !== "old") break;
+    }
+    relay.unplug();
+    relay.cut();
+    assert.match((await failures)[0]!, new RegExp(`only a part while transferring ".*/${name}"`));
+    transfer.skipAllFilesWithError(name);
+    await destination.reconnect(testConnection(t, host).connection, client);
+  }
+  assert.deepEqual(await run(transfer), []);
+});
+
 test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P remove"]);
@@ -406,6 +466,16 @@ test("a folder stays if the system has moved it aside in place of the link that 
   await places.clearAll();
   await assert.rejects(placing, /\.vellmar-/);
   assert.deepEqual(Object.values(readTree(folder)).toSorted(), ["new", "only here"]);
+});
+
+test("what could not be removed after a failure stays once it has been copied after all", async (t) => {
+  const folder = temporaryFolder(t);
+  writeTree(folder, { file: "new" });
+  const places = new PlaceTaker(new SftpSession(new LocalFileSystem(), new SessionPath(folder), "test"));
+  places.giveUp(join(folder, "file"));
+  places.take(join(folder, "file"));
+  await places.clearAll();
+  assert.deepEqual(readTree(folder), { file: "new" });
 });
 
 test(
