@@ -30,6 +30,13 @@ test("what a failed sync has left goes out though nothing else happens", { timeo
     there.store.getHosts().map(({ label }) => label),
     ["unlucky"],
   );
+
+  // What another device announces is fetched, too, though the request before the sync has failed.
+  await there.store.setHost(makeHost("announced"));
+  await there.sync();
+  service.answerNext("bulkAccount", 503);
+  await assert.rejects(here.sync(), { status: 503 });
+  await here.until(() => here.store.getHosts().length === 2);
 });
 
 test("a failed sync is repeated within half a minute, then less and less often, and never in vain", async (t) => {

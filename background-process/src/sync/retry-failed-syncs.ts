@@ -5,7 +5,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { CloudStatus } from "#shared/cloud/operations.ts";
 import { failureOf, hasStatus } from "#shared/failure.ts";
 import { syncHistory } from "#shared/state/history.ts";
-import { type SyncFailure, sync } from "#shared/state/sync.ts";
+import { type SyncFailure, sync, syncOnPushNotification } from "#shared/state/sync.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 
 const FIRST_MS = 15_000;
@@ -24,11 +24,14 @@ export function* retryFailedSyncs(
     // A sync ends with that of the history.
     const outcome: Action = yield* take([
       sync.failure,
+      syncOnPushNotification.failure,
       syncHistory.failure,
       syncHistory.success,
       logout.success,
     ]);
-    const hasFailed = sync.failure.match(outcome) || syncHistory.failure.match(outcome);
+    // One that another device has caused can fail before it begins. If it fails later, this comes second.
+    const hasNotBegun = syncOnPushNotification.failure.match(outcome);
+    const hasFailed = hasNotBegun || sync.failure.match(outcome) || syncHistory.failure.match(outcome);
     if (!hasFailed) pause = firstMs;
     const isOver = !hasFailed || failureOf<SyncFailure>(outcome.payload).wasCancelled;
     if (isOver || needsUser(outcome.payload)) continue;
@@ -38,6 +41,7 @@ export function* retryFailedSyncs(
     const { isDue } = yield* race({ isDue: waiting, isReplaced: take([sync.request, logout.success]) });
     // Whatever else has asked for a sync starts anew: many edits during a failure must not prolong it.
     pause = isDue ? Math.min(pause * 2, LONGEST_MS) : firstMs;
-    if (isDue && !facade.isLoggedOut()) yield* put(sync.request("does-not-block-ui"));
+    if (!isDue || facade.isLoggedOut()) continue;
+    yield* put(hasNotBegun ? syncOnPushNotification.request(undefined) : sync.request("does-not-block-ui"));
   }
 }
