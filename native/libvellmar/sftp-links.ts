@@ -148,7 +148,10 @@ export class SftpLinks {
     try {
       if (moved === undefined) return await rename();
       await this.make(newPath, moved);
-      await this.#remove(oldPath);
+      await this.#remove(oldPath).catch(async (error) => {
+        await this.#remove(newPath).catch(() => {});
+        throw error;
+      });
     } catch (error) {
       if (replaced !== undefined) await this.make(newPath, replaced).catch(() => {});
       throw error;
