@@ -19,8 +19,13 @@ const PROMPT_REST_MS = 500;
 const FOREIGN_PROMPT_REST_MS = 2000;
 /** fish reads all lines of a command without announcing any but the first. */
 const SAME_COMMAND_REST_MS = 50;
-/** A program that prints nothing for this long may be waiting for input, and a question may be for the script. */
-const SILENCE_MS = 10_000;
+/**
+ * A program that prints nothing for this long may be waiting for input, and a question may be for the script. It is no
+ * round number, at which a command such as `sleep 10` might end.
+ */
+const SILENCE_MS = 11_500;
+/** A program that has been silent, and prints something so soon after it was sent a line, has read that. */
+const ANSWER_MS = 500;
 
 /** What a terminal shows of its shell when a script begins. */
 export interface ReaderState {
@@ -54,6 +59,14 @@ export class LineReader {
   #rest: ReturnType<typeof setTimeout> | undefined;
   #tell: (() => void) | undefined;
   #isForTabs = false;
+  /**
+   * Nothing has shown that the last line is being read. A busy command leaves it to its shell, and what it starts there
+   * could take the next line for a password.
+   */
+  #isGuess = false;
+  #sentLines = 0;
+  /** When the terminal has shown the last line; undefined before. */
+  #echoedAt: number | undefined;
   /** What only the user can answer. */
   #question: string | undefined;
 
@@ -77,11 +90,14 @@ export class LineReader {
     this.#output = "";
     this.#question = undefined;
     this.#isReady = false;
-    this.#awaited = sentLines;
+    this.#echoedAt = undefined;
+    this.#sentLines = sentLines;
+    // A shell that comes back first asks for the line that waits for it.
+    this.#awaited = sentLines + (this.#isGuess && this.#isAway ? 1 : 0);
   }
 
   /**
-   * Most lines may also be typed ahead, since whatever reads next gets them as they are. How a tab has to be typed
+   * One line may also be typed ahead, since whatever reads next gets it as it is. How a tab has to be typed
    * depends on the reader, which must be there for it.
    */
   untilReady({ isForTabs }: { isForTabs: boolean }): Promise<void> {
@@ -104,38 +120,57 @@ export class LineReader {
       if (this.#isAway) this.isFish = this.#output.includes(FISH_BEFORE_PROMPT);
       this.#prompts.clear();
       if (--this.#awaited <= 0) this.#tellReady();
+    } else {
+      this.#isGuess = false;
     }
     this.#isAway = !isOn;
   }
 
   #judge(): void {
     clearTimeout(this.#rest);
-    const isNewLine = this.#output.includes("\n");
+    const newLines = this.#output.split("\n").length - 1;
+    const isNewLine = newLines > 0;
+    const hasPrinted = newLines > this.#sentLines;
+    if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
+    const isBack = this.takesMarks && !this.#isAway && isNewLine;
+    if (this.#isGuess && line === "" && !isBack) {
+      if (!hasPrinted || Date.now() - this.#echoedAt! > ANSWER_MS) return;
+      this.#isGuess = false;
+    }
     if (isNewLine && this.#prompts.has(line) && (line || !this.#isForTabs)) {
       this.isBusyBox = this.#prompts.get(line)!;
-      this.#tellReady();
+      if (line !== "") this.#prompts.delete("");
+      // If the last line was left to this prompt's shell, that goes on at once. Most shells print the line, too.
+      const tell = () => this.#tellReady({ isGuess: this.#isGuess && !hasPrinted });
+      if (this.#isGuess) this.#rest = setTimeout(tell, PROMPT_REST_MS);
+      else tell();
       return;
     }
     if (asksForSecret(line)) this.#question = line;
     // The answer may be shown behind it while it is typed.
     if (this.#question && line.startsWith(this.#question)) return;
-    if (this.takesMarks && !this.#isAway && isNewLine) {
-      const rest = this.isFish ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
+    if (isBack) {
+      const rest = this.isFish && !this.#isGuess ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);
       return;
     }
-    if (this.#isForTabs && !endOfPrompt.test(line)) return;
+    const isProgress = !endOfPrompt.test(line);
+    if (this.#isForTabs && isProgress) return;
     const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
+    const isQuestion = line.endsWith(":");
+    const isBusy = isProgress && this.#isGuess && this.#isAway;
+    // On a slow line, what was printed before the last line was sent still comes in.
+    const isLate = !isNewLine && this.#sentLines > 0;
     this.#rest = setTimeout(
       () => {
         // What is typed during a silent command is read by the shell after it.
         if (line !== "") this.#takeForeignPrompt();
         this.#prompts.delete("");
         this.#prompts.set(line, this.isBusyBox);
-        this.#tellReady();
+        this.#tellReady({ isGuess: isProgress || isQuestion });
       },
-      line === "" || line.endsWith(":") ? SILENCE_MS : promptRest,
+      line === "" || isQuestion || isBusy || isLate ? SILENCE_MS : promptRest,
     );
   }
 
@@ -146,8 +181,9 @@ export class LineReader {
     if (this.#isBusyBoxKnown) this.isBusyBox = isBusyBox;
   }
 
-  #tellReady(): void {
+  #tellReady({ isGuess = false } = {}): void {
     clearTimeout(this.#rest);
+    this.#isGuess = isGuess;
     this.#isReady = true;
     this.#tell?.();
     this.#tell = undefined;

@@ -156,3 +156,77 @@ test("a script answers a question, unless it is for something that only the user
     await ready;
   }
 });
+
+test("a line that is typed during a silent command is read before the next one follows", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const HOUR = 3_600_000;
+  const [on, off] = ["\x1b[?2004h", "\x1b[?2004l\r"];
+  /** What is printed, how long it stays like that, and whether the next line of the script is typed then. */
+  type Step = [printed: string, rest: number, isTyped: boolean];
+  const sessions: Record<string, Step[]> = {
+    "bash, whose next command asks for a password": [
+      [`make -s\r\n${off}`, HOUR, true],
+      ["sudo make install\r\n", HOUR, false],
+      ["warning\r\n", HOUR, false],
+      [`${on}$ sudo make install\r\n${off}Password: `, HOUR, false],
+      [`\r\n${on}$ `, 0, true],
+    ],
+    "a shell that announces nothing": [
+      ["make -s\r\n", HOUR, true],
+      ["sudo make install\r\n", HOUR, false],
+      ["$ ", 100, false],
+      ["sudo make install\r\nPassword: ", HOUR, false],
+      ["\r\n$ ", 600, true],
+      ["uptime\r\n", 100, false],
+      ["up 3 days\r\n$ ", 0, true],
+    ],
+    "a shell that does not repeat what it reads": [
+      ["sleep 60\r\n", HOUR, true],
+      ["sleep 60\r\n", HOUR, false],
+      ["$ ", 600, true],
+      ["sudo id\r\n", HOUR, false],
+      ["$ Password: ", HOUR, false],
+    ],
+    "a silent command, and then a program without a prompt": [
+      [`make -s\r\n${off}`, HOUR, true],
+      ["cat > notes\r\n", HOUR, false],
+      [`${on}$ cat > notes\r\n${off}`, HOUR, true],
+    ],
+    "a program that shows its progress": [
+      [`./build\r\n${off}Building...`, 5000, true],
+      ["sudo make install\r\n", HOUR, false],
+      ["\rBuilding 50%", 5000, false],
+      [`${on}$ sudo make install\r\n${off}Password: `, HOUR, false],
+    ],
+    "a calculator without a prompt": [
+      [`bc -q\r\n${off}`, HOUR, true],
+      ["6*7\r\n42\r\n", 0, true],
+      ["x=5\r\n", 0, true],
+    ],
+    "a slow line, on which the last prompt comes in late": [
+      ["$ ", 5000, false],
+      [`sudo id\r\n${off}Password: `, HOUR, false],
+    ],
+  };
+  for (const [name, steps] of Object.entries(sessions)) {
+    const takesMarks = steps.some(([printed]) => printed.includes(off));
+    const reader = new LineReader({ takesMarks, isFish: false, isBusyBox: false, line: "$ " });
+    const ready = reader.untilReady({ isForTabs: false });
+    t.mock.timers.tick(1000);
+    await ready;
+    let isTyped = true;
+    for (const [printed, rest, isNextTyped] of steps) {
+      if (isTyped) {
+        isTyped = false;
+        reader.expectNext(1);
+        void reader.untilReady({ isForTabs: false }).then(() => {
+          isTyped = true;
+        });
+      }
+      reader.takeOutput(printed);
+      t.mock.timers.tick(rest);
+      await Promise.resolve();
+      assert.equal(isTyped, isNextTyped, `${name}: ${JSON.stringify(printed)}`);
+    }
+  }
+});
