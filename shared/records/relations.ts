@@ -89,9 +89,9 @@ export const placeRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
 const harmlessTargets: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOSTS, SyncSetName.TAGS]);
 
 /**
- * Whether what a record names through a relation counts for it. In a shared vault, a record uses only what lies there
- * or in the user's personal vault: else whoever edits any vault of a user could have the logins of all others sent to a
- * machine of their own, also after they have lost every right to those.
+ * Whether what a record names through a relation can count for it, as far as their vaults tell. In a shared vault, a
+ * record uses only what lies there or in the user's personal vault: else whoever edits any vault of a user could have the
+ * logins of all others sent to a machine of their own, also after they have lost every right to those.
  */
 export function isInForce(
   set: SyncSetName,

@@ -28,14 +28,24 @@ export function findLoginLink(
   config: Reference,
   owner = findOwner(collections, key, config),
 ): SyncModel | undefined {
+  const link = findPlacedLink(collections, key, config, owner);
+  return link && findTarget(collections, link, "identity") && link;
+}
+
+/** The same link, also while its identity does not count, as when that has gone to another vault ahead of its host. */
+export function findPlacedLink(
+  collections: Collections,
+  key: ConfigKey,
+  config: Reference,
+  owner = findOwner(collections, key, config),
+): SyncModel | undefined {
   const isShared =
     owner !== undefined &&
     vaultKeyOf(owner.attributes) !== null &&
     owner.attributes.credentials_mode === "credentials_sharing";
   const links = isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const);
   const vault = isShared ? owner.attributes : PERSONAL_VAULT_TARGET_STATE;
-  const link = newest(
+  return newest(
     collections[links].findReferring(key, config).filter(({ attributes }) => sameVault(attributes, vault)),
   );
-  return link && findTarget(collections, link, "identity") && link;
 }

@@ -1,9 +1,9 @@
 import { deepEqual } from "#shared/deep-equal.ts";
-import { isInForce } from "#shared/records/relations.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import { ownFields } from "./collections.ts";
 import { type Reference, referencesIn } from "./reference.ts";
+import { counts } from "./relations-in-force.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
@@ -63,20 +63,20 @@ export function fieldsToKeep(
     const isOurs = isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation]));
     const chosen = isOurs ? ours : theirs;
     const targets = referencesIn(chosen[relation]).flatMap((each) => collections[into].findById(each) ?? []);
-    const counts = ({ attributes }: SyncModel) =>
-      isInForce(collection.nameOfSetInSync, relation, chosen, attributes);
+    const isInForce = (target: SyncModel) =>
+      counts(collections, { collection, attributes: chosen }, relation, target);
     if (
       hasOurVault &&
       !isOurs &&
       !haveSameTargets(ours[relation], theirs[relation]) &&
-      !targets.every(counts)
+      !targets.every(isInForce)
     ) {
       // What others have named in vain must not come to count by our move.
       kept[relation] = null;
       continue;
     }
     if (parts.has(relation) && (hasOurVault || (hasMoved && isOurs))) {
-      const left = targets.filter((target) => counts(target) && !sameVault(target.attributes, vault));
+      const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
       for (const target of left) collections[into].save(target, vault);
     }
     // What the user has chosen in the former vault is out of reach for others in the new one.

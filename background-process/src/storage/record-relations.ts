@@ -16,7 +16,7 @@ import {
   vaultKeyOf,
 } from "#shared/records/vault.ts";
 import { type CollectionName, relationsInto } from "./collections.ts";
-import { type ConfigKey, findLoginLink, findOwner } from "./login-links.ts";
+import { type ConfigKey, findLoginLink, findOwner, findPlacedLink } from "./login-links.ts";
 import type { RecordReader } from "./record-reader.ts";
 import type { Reference } from "./reference.ts";
 import { findTarget, findUsers } from "./relations-in-force.ts";
@@ -286,7 +286,9 @@ export class RecordRelations {
   }
 
   #saveConfig(key: ConfigKey, config: SshConfig | TelnetConfig, mode: Mode): void {
-    const formerLink = findLoginLink(this.#collections, key, config);
+    const stored = this.#collections[configCollections[key]].findById(config);
+    const isMoving = stored !== undefined && !sameVault(stored.attributes, config);
+    const formerLink = (isMoving ? findPlacedLink : findLoginLink)(this.#collections, key, config);
     this.#saveOwnIdentity(config.identity, config, mode);
     if (key === "ssh_config") this.#repositories.sshConfigsRepository.save(config as SshConfig);
     else this.#repositories.telnetConfigsRepository.save(config as TelnetConfig);

@@ -1,5 +1,7 @@
 import { isInForce } from "#shared/records/relations.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf } from "./collections.ts";
+import { partRelations } from "./part-relations.ts";
 import type { Reference } from "./reference.ts";
 import type { Collections } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
@@ -11,13 +13,13 @@ export function findTarget(
   relation: string,
 ): SyncModel | undefined {
   const target = findNamed(collections, model, relation);
-  return target && counts(model, relation, target) ? target : undefined;
+  return target && counts(collections, model, relation, target) ? target : undefined;
 }
 
 /** Whether a record names something through a relation that does not count for it. */
 export function isPassedOver(collections: Collections, model: SyncModel, relation: string): boolean {
   const target = findNamed(collections, model, relation);
-  return target !== undefined && !counts(model, relation, target);
+  return target !== undefined && !counts(collections, model, relation, target);
 }
 
 /** The records that name one of the targets through a relation, and for which it counts. */
@@ -38,7 +40,29 @@ const findNamed = (
   relation: string,
 ) => collections[relationsOf[name][relation]!].findById(attributes[relation] as Reference | null);
 
-function counts({ collection, attributes }: SyncModel, relation: string, target: SyncModel): boolean {
+/** Whether what a record names counts for it. */
+export function counts(
+  collections: Collections,
+  model: Pick<SyncModel, "collection" | "attributes">,
+  relation: string,
+  target: SyncModel,
+): boolean {
+  const { collection, attributes } = model;
   const set = collection.definition.nameOfSetInSync;
-  return !set || isInForce(set, relation, attributes, target.attributes);
+  if (!set) return true;
+  const isPlanted = !isPersonal(model) && isPersonal(target) && belongsToUser(collections, target);
+  return !isPlanted && isInForce(set, relation, attributes, target.attributes);
+}
+
+const isPersonal = ({ attributes }: Pick<SyncModel, "attributes">) => vaultKeyOf(attributes) === null;
+
+/**
+ * Whether a personal record is the user's alone, so that no shared record may use it. One that does has named it while
+ * it was shared, too, and can be anybody's. Parts that no personal record holds are still on their way to a shared one.
+ */
+function belongsToUser(collections: Collections, { collection: { name }, attributes }: SyncModel): boolean {
+  if (name === "snippets" || attributes.is_visible) return true;
+  return (partRelations[name] ?? []).some(([holders, relation]) =>
+    collections[holders].findReferring(relation, attributes).some(isPersonal),
+  );
 }

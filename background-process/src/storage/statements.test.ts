@@ -83,7 +83,7 @@ test("chains, logins, certificates and targets that others have planted in their
   assert.deepEqual([...vaults].sort(), [7, 8, 8]);
 });
 
-test("what a record of another shared vault names here is neither used nor changed, whatever is done with it", async (t) => {
+test("what a record of a shared vault names elsewhere is neither used nor changed, whatever is done with it", async (t) => {
   const place = { ...TEAM_VAULT, credentials_mode: "credentials_sharing" } as const;
   const login = (password: string) => ({ is_visible: false, username: "root", password });
   const makeAll = async (store: Store, place: object, secret: string) => {
@@ -114,13 +114,12 @@ test("what a record of another shared vault names here is neither used nor chang
       follow(hosts, "group", "groups"),
       follow(hosts, "ssh_config", "ssh_configs"),
     ];
-    const links = collections.ssh_config_identities_shared.findReferring(
-      "ssh_config",
-      ssh_configs.attributes,
+    const [link] = [collections.ssh_config_identities_shared, collections.ssh_config_identities].flatMap(
+      (links) => links.findReferring("ssh_config", ssh_configs.attributes),
     );
-    const identities = follow(links[0]!, "identity", "identities");
+    const identities = follow(link!, "identity", "identities");
     const proxies = follow(ssh_configs, "proxycommand", "proxies");
-    return { hosts, groups, ssh_configs, ssh_config_identities_shared: links[0]!, identities, proxies };
+    return { hosts, groups, ssh_configs, ssh_config_identities_shared: link!, identities, proxies };
   };
   const planted: [name: keyof ReturnType<typeof rowsOf>, relation: string][] = [
     ["hosts", "group"],
@@ -145,29 +144,31 @@ test("what a record of another shared vault names here is neither used nor chang
     "delete the host": (store, host) => store.deleteHosts([host]),
     "delete its group": async (store, { group }) => group && store.deleteGroup(group),
   };
-  const { store } = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
-  const theirs = rowsOf(store, await makeAll(store, place, "the team's"));
-  const teamRows = () =>
-    syncedCollectionNames.flatMap((name) =>
-      [...store.collections[name].models.map(({ attributes }) => attributes)].filter(
-        ({ encrypted_with }) => encrypted_with === TEAM_VAULT.encrypted_with,
-      ),
-    );
-  const before = teamRows();
-  for (const [name, relation] of planted) {
-    for (const [deed, act] of Object.entries(deeds)) {
-      const host = await makeAll(store, { ...place, encrypted_with: 8 }, "hers");
-      const model = rowsOf(store, host)[name];
-      model.collection.write({ ...model.attributes, [relation]: theirs[name].attributes[relation] }, model);
-      const show = () => {
-        const groups = store.getGroups().filter(({ encrypted_with }) => encrypted_with === 8);
-        return JSON.stringify([store.getHost(host), groups]);
-      };
-      const message = `${name}.${relation}: ${deed}`;
-      assert.doesNotMatch(show(), /the team's/, message);
-      await act(store, store.getHost(host)!);
-      assert.doesNotMatch(show(), /the team's/, message);
-      assert.deepEqual(teamRows(), before, message);
+  // A record that goes to the personal vault can be named by others since it was shared.
+  for (const home of [place, personal]) {
+    const { store } = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
+    const theirs = rowsOf(store, await makeAll(store, home, "not hers"));
+    const models = syncedCollectionNames.flatMap((name) => [...store.collections[name].models]);
+    const rows = () =>
+      models.map(({ collection, attributes }) => collection.findById(attributes)?.attributes);
+    const before = rows();
+    for (const [name, relation] of planted) {
+      // Whoever logs in with a key does not give it away.
+      if (home === personal && relation === "ssh_key") continue;
+      for (const [deed, act] of Object.entries(deeds)) {
+        const host = await makeAll(store, { ...place, encrypted_with: 8 }, "hers");
+        const model = rowsOf(store, host)[name];
+        model.collection.write({ ...model.attributes, [relation]: theirs[name].attributes[relation] }, model);
+        const show = () => {
+          const groups = store.getGroups().filter(({ encrypted_with }) => encrypted_with === 8);
+          return JSON.stringify([store.getHost(host), groups]);
+        };
+        const message = `${name}.${relation}: ${deed}`;
+        assert.doesNotMatch(show(), /not hers/, message);
+        await act(store, store.getHost(host)!);
+        assert.doesNotMatch(show(), /not hers/, message);
+        assert.deepEqual(rows(), before, message);
+      }
     }
   }
 });

@@ -1,7 +1,8 @@
 import { sameVault } from "#shared/records/vault.ts";
 import type { Transferable } from "#shared/vaults/transfer.ts";
 import type { CollectionName } from "../../storage/collections.ts";
-import { findHolders, identityUses, type Relation } from "../../storage/holders.ts";
+import { findHolders } from "../../storage/holders.ts";
+import { identityUses, type Relation } from "../../storage/part-relations.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
 import type { Reference } from "../../storage/reference.ts";
 import { subjectOf } from "../../storage/statements.ts";
