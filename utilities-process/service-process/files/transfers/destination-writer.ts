@@ -55,7 +55,10 @@ export class DestinationWriter {
     const path = this.#pathOf(folder);
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
     await client.mkdir(path).catch(async (error) => {
-      const attrs = await this.#findInTheWay(path, { followsLinks });
+      let attrs = await this.#findInTheWay(path);
+      if (followsLinks && attrs && isSymbolicLink(attrs)) {
+        attrs = await this.#findInTheWay(path, { followsLinks });
+      }
       if (!attrs || !isDirectory(attrs)) throw error;
     });
   }

@@ -303,6 +303,15 @@ test("what is left of a failed file is emptied where nobody may remove it", asyn
   assert.deepEqual(sizes, [0]);
 });
 
+test("folders are merged also where a server does not tell what a link leads to", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P stat"]);
+  const source = await open("local", { "t/a": "new" });
+  const destination = await open(host, { "t/own": "kept" });
+  assert.deepEqual(await run(await prepare(source, ["t"], destination, answering({ t: "merge" }))), []);
+  assert.deepEqual(readTree(destination.currentPath), { "t/a": "new", "t/own": "kept" });
+});
+
 test("on a server that cannot rename over a file, the old one steps aside", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P posix-rename"]);
