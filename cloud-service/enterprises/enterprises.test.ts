@@ -20,7 +20,7 @@ import { startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../../background-process/src/api/test-cloud.ts";
 import { makeHost } from "../../background-process/src/storage/test-actions.ts";
-import { signUp } from "../test-client.ts";
+import { password, signUp } from "../test-client.ts";
 
 const script = join(import.meta.dirname, "../main.ts");
 
@@ -108,6 +108,11 @@ test("the people of an enterprise found and join its departments", async (t) => 
     await assert.rejects(ada.ask(plan.joinDepartment, { department: outside.state.user.team!.id! }), {
       status: 404,
     });
+
+    const { api } = rival.facade;
+    const { token } = await rival.facade.getSecurityToken(password);
+    await api.changeEmail({ email: "eve@example.com", security_token: token });
+    assert.equal((await api.bulkAccount()).enterprise?.name, "Rival", "the new address is not confirmed");
   });
 
   const bob = await Teammate.signUp(t, service, "bob");
