@@ -34,6 +34,7 @@ interface EmulatorCore {
     "cursorUp" | "cursorCharAbsolute" | "deleteLines",
     (sequence: { params: number[] }) => void
   >;
+  _oscLinkService: LinkService;
   _renderService?: RenderService;
   _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
   /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
@@ -44,6 +45,13 @@ interface EmulatorCore {
 interface Sequence {
   /** An array of fixed length, so a sequence without numbers has one, too. */
   params: Int32Array;
+}
+
+/** Knows where the links lead that programs print. A cell holds its link's number. */
+interface LinkService {
+  registerLink(link: { uri: string }): number;
+  addLineToLink(): void;
+  getLinkData(id: number): { uri: string } | undefined;
 }
 
 /** Decides when an emulator draws, in place of the page's functions of these names. */
@@ -158,6 +166,40 @@ export function limitRepetition(terminal: Terminal): void {
   lineClass.addCodepointToCell = function (column, codePoint, width) {
     if (this.getString(column).length < LONGEST_CELL) addCodepointToCell.call(this, column, codePoint, width);
   };
+}
+
+/** More than a user can scroll back to, unless each line has several. */
+const MOST_LINKS = 100_000;
+
+/**
+ * Remembers the addresses of printed links, up to a number. The emulator would have each link follow its lines, and so
+ * take longer for every further line: a long listing with links, as `ls --hyperlink` prints it, occupied the window.
+ */
+export function rememberLinks(terminal: Terminal): void {
+  const numbers = new Map<string, number>();
+  const addresses = new Map<number, string>();
+  let last = 0;
+  const service: LinkService = {
+    registerLink({ uri }) {
+      const number = numbers.get(uri) ?? ++last;
+      // The one that was printed longest ago is the first to be forgotten.
+      numbers.delete(uri);
+      numbers.set(uri, number);
+      addresses.set(number, uri);
+      if (numbers.size > MOST_LINKS) {
+        const [oldest] = numbers;
+        numbers.delete(oldest![0]);
+        addresses.delete(oldest![1]);
+      }
+      return number;
+    },
+    addLineToLink() {},
+    getLinkData(number) {
+      const uri = addresses.get(number);
+      return uri === undefined ? undefined : { uri };
+    },
+  };
+  Object.assign(coreOf(terminal)._oscLinkService, service);
 }
 
 const mouseEncodings: Record<string, string> = { SGR: "\x1b[?1006h", SGR_PIXELS: "\x1b[?1016h" };

@@ -94,6 +94,48 @@ test("no printed sequence occupies the window, however often it asks for a step"
   );
 });
 
+test("a text that fills the screen again and again still lets the window answer", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const answers = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    let answers = 0;
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      answers += 1;
+      port2.postMessage("");
+    };
+    port2.postMessage("");
+    const start = answers;
+    await terminal.write("a\x1b[9999b".repeat(6000));
+    port1.close();
+    return answers - start;
+  });
+  assert.ok(answers > 10, `${answers} times`);
+});
+
+test("a long listing with links scrolls freely, and its links lead to their places", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const followed = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    const link = (row: number) => `\x1b]8;;https://example.com/${row}\x07row ${row}\x1b]8;;\x07\r\n`;
+    await terminal.write(Array.from({ length: 1000 }, (_, row) => link(row)).join(""));
+    terminal.onLinkActivate.subscribe((address) => {
+      document.body.dataset.opened = address;
+    });
+    return terminal.terminal.markers.length;
+  });
+  assert.equal(followed, 0, "each marker takes time for every further line");
+  const { x, y } = (await page.locator(".xterm-screen").boundingBox())!;
+  await page.mouse.move(x + 30, y + 8);
+  await page.keyboard.down("Control");
+  await page.mouse.click(x + 31, y + 8);
+  const [opened, row] = await page.evaluate(() => {
+    const { active } = terminalPage.terminals.a!.terminal.buffer;
+    return [document.body.dataset.opened, active.getLine(active.viewportY)!.translateToString(true)];
+  });
+  assert.equal(opened, `https://example.com/${row!.slice("row ".length)}`);
+});
+
 test(
   "a terminal that comes back in a lower place still follows its output, unless it is scrolled up",
   options,

@@ -30,6 +30,7 @@ import {
   freeClearedLines,
   limitRepetition,
   onOutgoingData,
+  rememberLinks,
   setTerminalIsMac,
   takeHeightAtOnce,
 } from "./emulator-internals.ts";
@@ -149,6 +150,7 @@ export class TerminalApi {
     });
     setTerminalIsMac(this.terminal, platform === "mac");
     limitRepetition(this.terminal);
+    rememberLinks(this.terminal);
     this.initialOptions = { ...this.terminal.options };
     this.flowControl = new WriteQueue(this.terminal);
     this.#renderer = new GpuRenderer(this.terminal);

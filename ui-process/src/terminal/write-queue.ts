@@ -3,8 +3,13 @@ import { Subject } from "#shared/event-stream.ts";
 
 /** The emulator discards text when too much is queued in it. */
 const AHEAD_LIMIT = 1_000_000;
-/** The emulator processes a piece without yielding, so a longer one would block input and rendering. */
-const PIECE_LENGTH = 64_000;
+/**
+ * The emulator processes a piece without yielding, which blocks input and rendering. A few characters can ask for as
+ * much work as filling the whole screen, so even a short piece can take some time.
+ */
+const PIECE_LENGTH = 4000;
+/** More waiting output than this counts as a flood. */
+const FLOOD_LENGTH = 64_000;
 
 interface Write {
   text: string;
@@ -29,7 +34,7 @@ export class WriteQueue {
 
   /** More output is waiting than anybody could read before it has scrolled away. */
   get isBehind(): boolean {
-    return this.#ahead > PIECE_LENGTH;
+    return this.#ahead > FLOOD_LENGTH;
   }
 
   /** Resolves once the emulator has processed the text, or never will. */
