@@ -25,12 +25,14 @@ echo "$all" | while read -r pid parent tty state name; do
   if [ -e "$input" ] && { [ ! -c "$input" ] || [ "$input" -ef /dev/null ]; }; then place=back; fi
   name=${name##*/}
   name=${name#-}
-  # While bash waits for a command, its line editor has changed these settings of the terminal.
+  # While bash waits for a command, its line editor has changed these settings of the terminal. It does so for questions
+  # of a script, too; but bash keeps the script's file open under this number, where a shell has its terminal.
   if [ "$place $name" = 'front bash' ]; then
     [ "$tty" -gt 0 ] && tty=pts/$((tty & 255 | tty >> 12 & 1048320))
     case " $(stty -a <"/dev/$tty" | tr '\n' ' ')" in
       *' -isig'* | *' icanon'* | *' icrnl'*) name='busy bash' ;;
     esac
+    [ -f "/proc/$pid/fd/255" ] && name='busy bash'
   fi
   echo "vellmar:$place $pid $parent $name"
 done

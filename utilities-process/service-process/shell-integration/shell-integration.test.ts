@@ -255,10 +255,13 @@ test("a remote history holds only what the user has typed, whichever lines it re
 
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
+  const menu = join(temporaryFolder(t), "menu");
+  writeFileSync(menu, `read -erp 'Your task> ' answer; echo "<$answer>"`);
   for (const [startUp, command, reason] of [
     [ask("Your token:"), "", "data timeout"],
     [ask("Your choice>"), "", "unsupported shell"],
     ["PS1='own> '", `${ask("mysql>")}\r`, "unsupported shell"],
+    [`bash ${menu}`, "", "unsupported shell"],
   ] as const) {
     const { host } = await startTestHost(t, forceBash(t, startUp));
     const { client } = await (await startServiceHost(t)).connect();
