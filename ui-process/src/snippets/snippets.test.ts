@@ -48,14 +48,26 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
 
   await t.test("a new snippet in a new package outlasts a restart", async () => {
     await showSnippets(page);
-    await page.getByRole("button", { name: "New snippet", exact: true }).click();
-    assert.ok(await form("New Snippet").getByRole("button", { name: "Run" }).isDisabled());
-    await form("New Snippet").getByLabel("Action description").fill("Sign");
     const scriptField = form("New Snippet").getByRole("textbox", { name: /^Script/ });
-    assert.equal(await scriptField.getAttribute("aria-invalid"), "false");
+    const marked = scriptField.and(page.locator("[aria-invalid=true]"));
+    const begin = async () => {
+      await page.getByRole("button", { name: "New snippet", exact: true }).click();
+      assert.ok(await form("New Snippet").getByRole("button", { name: "Run" }).isDisabled());
+      await form("New Snippet").getByLabel("Action description").fill("Sign");
+      assert.equal(await marked.count(), 0);
+    };
+    await begin();
+    for (const answer of ["Keep editing", "Discard changes"]) {
+      await page.keyboard.press("Escape");
+      await page.getByRole("button", { name: answer }).click();
+      // Whoever goes on sees what is missing.
+      if (answer === "Keep editing") await marked.waitFor();
+    }
+    await form("New Snippet").waitFor({ state: "detached" });
+    await begin();
     await scriptField.focus();
     await form("New Snippet").getByRole("combobox", { name: "Package" }).fill("Chores");
-    await scriptField.and(page.locator("[aria-invalid=true]")).waitFor();
+    await marked.waitFor();
     await page.keyboard.press("Enter");
     await form("New Snippet").getByRole("button", { name: "Remove" }).waitFor();
     await scriptField.fill(script);
@@ -75,7 +87,8 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     // A partly picked group is cleared first.
     await check("fleet").click();
     await check("one").and(page.locator(":not(:checked)")).waitFor();
-    await check("fleet").click();
+    await page.getByPlaceholder("Search").last().press("ArrowDown");
+    await check("fleet").and(page.locator(":focus")).press("Space");
     await check("down").and(page.locator(":checked")).waitFor();
     await page.locator("[data-right-slider]").getByRole("button", { name: "Run" }).click();
 

@@ -45,6 +45,8 @@ interface FormState<Entity> {
   hasSaveFailed: boolean;
   /** The stored record was deleted while the form was open. */
   wasRemoved: boolean;
+  /** The required fields that are marked while they are empty, which tells why the changes are not being saved. */
+  markedFields: ReadonlySet<string> | "all";
 }
 
 /** Holds the edits of one open form and stores them: one save at a time, and once for a burst of typing. */
@@ -72,6 +74,7 @@ export class FormSaver<Entity extends FormEntity> {
       isDirty: false,
       hasSaveFailed: false,
       wasRemoved: false,
+      markedFields: new Set(),
     });
   }
 
@@ -116,6 +119,13 @@ export class FormSaver<Entity extends FormEntity> {
       savingStatus: this.rules.isAutosave ? "editing" : undefined,
     });
     this.#waitThenSave();
+  }
+
+  /** From now on a required field is marked while it is empty: the one that the user has left, or each of them. */
+  markIfEmpty(name?: string): void {
+    const { markedFields } = this.state.get();
+    if (markedFields === "all" || (name && markedFields.has(name))) return;
+    this.state.change({ markedFields: name ? new Set(markedFields).add(name) : "all" });
   }
 
   /** Takes values that the user did not type, such as another vault for a new record. Nothing is saved for them. */

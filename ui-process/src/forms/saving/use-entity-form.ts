@@ -1,4 +1,4 @@
-import { type ChangeEvent, useMemo, useState } from "react";
+import { type ChangeEvent, useMemo } from "react";
 import { useSelector } from "react-redux";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -15,10 +15,8 @@ export type EntityForm<Entity extends FormEntity> = ReturnType<typeof useEntityF
 /** Shows a saver to a view. */
 export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity>) {
   const state = useViewState(saver.state);
-  const { editableEntity, baseEntity } = state;
+  const { editableEntity, baseEntity, markedFields } = state;
   const { register, focusRequiredFields } = useRegister();
-  const [reached, setReached] = useState<ReadonlySet<string>>(new Set());
-  const markReached = (name: string) => !reached.has(name) && setReached(new Set(reached).add(name));
   const isDisabled = useSelector(
     (root: RootState) => baseEntity.local_id !== null && !canEditVaultDataSelector(root, baseEntity),
   );
@@ -40,6 +38,7 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
       saveFormInstantly,
       saveForm: saveFormInstantly,
       moveRecord: saver.moveRecord.bind(saver),
+      markIfEmpty: saver.markIfEmpty.bind(saver),
     };
   }, [saver]);
 
@@ -55,8 +54,8 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
     isManualSave: !saver.rules.isAutosave,
     register,
     focusRequiredFields() {
-      const name = focusRequiredFields();
-      if (name) markReached(name);
+      saver.markIfEmpty();
+      focusRequiredFields();
     },
     /** The properties of a text input that edits the field. */
     field(name: FieldPath<Entity>, { required = false } = {}) {
@@ -65,13 +64,12 @@ export function useEntityForm<Entity extends FormEntity>(saver: FormSaver<Entity
         value,
         required,
         disabled: isDisabled,
-        // The mark tells why the changes are not being saved, once the user has left the field empty.
         error:
           required &&
           value === "" &&
           hasUnsavedChanges &&
-          (reached.has(name) || Boolean(getFieldValue(baseEntity, name))),
-        onBlur: () => markReached(name),
+          (markedFields === "all" || markedFields.has(name) || Boolean(getFieldValue(baseEntity, name))),
+        onBlur: () => saver.markIfEmpty(name),
         onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
           void operations.setField(name, target.value),
       });

@@ -18,13 +18,11 @@ export function useRegister() {
         fields.set(name, field);
         return field;
       },
-      /** Gives the field's name. */
-      focusRequiredFields(): string | undefined {
+      focusRequiredFields(): void {
         const empty = fields
           .values()
           .find((field) => field.required && !field.value && field.inputRef.current);
         empty?.inputRef.current?.focus();
-        return empty?.name;
       },
     };
   });

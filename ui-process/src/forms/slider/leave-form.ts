@@ -19,6 +19,8 @@ export interface LeavableForm {
   hasUnsavedChanges: boolean;
   isValid: boolean;
   saveFormInstantly(): Promise<unknown>;
+  /** Marks the required fields that are empty. */
+  markIfEmpty(): void;
 }
 
 interface LeaveOptions {
@@ -55,5 +57,7 @@ export async function leaveForm(
   }
   // Asked again, since the user may have emptied a required field during the save.
   if (form.isValid || withoutDiscardConfirmation) return "leave";
-  return askToDiscard(discardChangesDialogProps);
+  const answer = await askToDiscard(discardChangesDialogProps);
+  if (answer === "stay") form.markIfEmpty();
+  return answer;
 }

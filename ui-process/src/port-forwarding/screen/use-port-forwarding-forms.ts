@@ -24,6 +24,7 @@ const neverSaved = {
   hasUnsavedChanges: false,
   isValid: true,
   saveFormInstantly: async () => {},
+  markIfEmpty() {},
   resetForm() {},
 };
 
