@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { useSelector } from "react-redux";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
@@ -24,6 +24,7 @@ interface SelectEntityFormProps {
   vault?: Placed;
   filters: Filters;
   onFiltersChanged: (change: Partial<Filters>) => void;
+  /** For a list that moves through its rows itself. */
   onSearchKeyDown?: (event: KeyboardEvent) => void;
   additionalFilters?: ReactNode;
   add: {
@@ -46,11 +47,26 @@ const useStyles = defineStyles()({
   empty: { padding: 20, textAlign: "center" },
 });
 
+const rowsOf = (list: Element): HTMLElement[] => [
+  ...list.querySelectorAll<HTMLElement>('li[tabindex="0"], input[type="checkbox"]'),
+];
+
+/** The arrow keys lead from the search into the list, and through it. So does Enter in the search. */
+function moveToRow(event: KeyboardEvent, list: Element): void {
+  const rows = rowsOf(list);
+  const current = rows.indexOf(event.target as HTMLElement);
+  const isForward = event.key === "ArrowDown" || (event.key === "Enter" && current < 0);
+  if (event.nativeEvent.isComposing || !(isForward || event.key === "ArrowUp")) return;
+  event.preventDefault();
+  rows[current + (isForward ? 1 : -1)]?.focus();
+}
+
 /** The frame of a picker: header, New button, search and sort, and the list or its empty card. */
 export function SelectEntityForm(props: SelectEntityFormProps) {
   const { title, filters, onFiltersChanged, add, onClose } = props;
   const { classes } = useStyles();
   const [isSearchFocused, setIsSearchFocused] = useState(false);
+  const list = useRef<HTMLDivElement>(null);
   const defaultVault = useSelector(defaultVaultToSaveSelector);
   const vault = useVaultByConfig(props.vault) ?? defaultVault;
   const heading = (
@@ -74,7 +90,7 @@ export function SelectEntityForm(props: SelectEntityFormProps) {
           <CompactSearch
             search={filters.search}
             onChange={onFiltersChanged}
-            onKeyDown={props.onSearchKeyDown}
+            onKeyDown={props.onSearchKeyDown ?? ((event) => moveToRow(event, list.current!))}
             setIsSearchFocused={setIsSearchFocused}
             isDynamicSize
             isOnlySearch={!add.onAdd}
@@ -84,7 +100,15 @@ export function SelectEntityForm(props: SelectEntityFormProps) {
         <Sort sort={filters.sort} onChange={onFiltersChanged} />
         {props.additionalFilters}
       </div>
-      <div className={classes.body}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only handles keys that come from its rows */}
+      <div
+        ref={list}
+        className={classes.body}
+        onKeyDown={(event) => {
+          if (!props.onSearchKeyDown && rowsOf(event.currentTarget).includes(event.target as HTMLElement))
+            moveToRow(event, event.currentTarget);
+        }}
+      >
         {add.isEmpty ? (
           <EmptyScreenWrapper className={classes.empty}>
             <EmptyScreenCard

@@ -150,7 +150,9 @@ test("the cards of the protocols", async (t) => {
     await untilEqual(identities, ["merged", "merged"]);
 
     await panel(page).getByLabel("Identity field", { exact: true }).click();
-    await slidForm(page, "Select Identity").getByText("audit").click();
+    const identityRow = slidForm(page, "Select Identity").getByRole("listitem").and(page.locator(":focus"));
+    await slidForm(page, "Select Identity").getByPlaceholder("Search").press("ArrowDown");
+    await identityRow.filter({ hasText: "audit" }).press("Enter");
     await untilEqual(identities, ["audit", "merged"]);
     await button("Clear Identity field").click();
     await untilEqual(identities, [undefined, "merged"]);
