@@ -5,6 +5,7 @@ import {
   chownSync,
   linkSync,
   readdirSync,
+  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -292,7 +293,9 @@ test("an old file that a lost line has cut short is always named", async (t) => 
 
 test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
   const { open, prepare } = await startFiles(t);
-  const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P remove"]);
+  const { host } = await startTestHost(t, [
+    "ForceCommand /usr/lib/openssh/sftp-server -P remove,posix-rename",
+  ]);
   const [source, destination] = [await open("local", { log: "a long text" }), await open(host)];
   const transfer = await prepare(source, ["log"], destination);
   writeTree(source.currentPath, { log: "short" });
@@ -301,6 +304,12 @@ test("what is left of a failed file is emptied where nobody may remove it", asyn
     (name) => statSync(join(destination.currentPath, name)).size,
   );
   assert.deepEqual(sizes, [0]);
+
+  // The old file, which steps aside there, may have another name.
+  const [mirror, other] = [await open(host, { log: "older" }), join(temporaryFolder(t), "log")];
+  linkSync(join(mirror.currentPath, "log"), other);
+  assert.deepEqual(await run(await prepare(source, ["log"], mirror, answering({ log: "replace" }))), []);
+  assert.equal(readFileSync(other, "utf8"), "older");
 });
 
 test("folders are merged also where a server does not tell what a link leads to", async (t) => {
