@@ -5,7 +5,7 @@ import { logout } from "#shared/actions/account.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
+import { findUnsentFiles, removeUnfinishedFiles } from "#shared/node/opened-file-origins.ts";
 import type { MainApplication } from "../application/main-application.ts";
 
 const folderOf = ({ options }: MainApplication) =>
@@ -15,6 +15,7 @@ const folderOf = ({ options }: MainApplication) =>
 export function removeSentFiles(app: MainApplication): void {
   try {
     findUnsentFiles(folderOf(app));
+    removeUnfinishedFiles(folderOf(app));
   } catch (error) {
     logger.exception("The copies of opened files could not be removed", error);
   }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from "node:path";
 import type { FileAttributes } from "../files/file-entry.ts";
 import { logger } from "../logger/logger.ts";
+import { isTemporaryName } from "../temporary-name.ts";
 
 /**
  * Where an opened file came from. Kept in a file beside its temporary folder, since unsent changes outlive the window
@@ -62,6 +63,15 @@ export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin):
 export function removeOpenedFile(tempDirectoryPath: string): void {
   rmSync(tempDirectoryPath, { recursive: true, force: true });
   rmSync(tempDirectoryPath + EXTENSION, { force: true });
+}
+
+/** Removes what is left of files that were never fetched whole, as after a crash. Called while nothing fetches any. */
+export function removeUnfinishedFiles(openedFilesFolder: string): void {
+  if (!existsSync(openedFilesFolder)) return;
+  for (const entry of readdirSync(openedFilesFolder, { withFileTypes: true })) {
+    const path = join(openedFilesFolder, entry.name);
+    if (entry.isDirectory() && readdirSync(path).every(isTemporaryName)) removeOpenedFile(path);
+  }
 }
 
 /** Finds the files that no run of the program has sent, and removes the others. Called while nothing sends any. */

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
+import { existsSync, globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
 import { basename, join } from "node:path";
 import { test } from "node:test";
+import { temporaryName } from "#shared/temporary-name.ts";
+import { writeTree } from "#testing/file-trees.ts";
 import { startProgram } from "#testing/program.ts";
 import { installEditor, startOnSftpScreen } from "./test-screen.ts";
 
@@ -54,6 +56,9 @@ test("the program closes while files are on their way", async (t) => {
       const held = relay.holdAfter(1_000_000);
       await item("sent").getByRole("button", { name: "UPLOAD" }).click();
       await held;
+      // As a crash leaves a file that is being fetched.
+      const opened = join(program.userDataPath, "temp");
+      writeTree(opened, { [`opened-cut/${temporaryName()}`]: "a part" });
       const ended = once(program.process, "exit");
       const closed = page.waitForEvent("close");
       await quitByMenu();
@@ -67,6 +72,7 @@ test("the program closes while files are on their way", async (t) => {
         copies.map((path) => basename(path)),
         ["stuck"],
       );
+      assert.ok(!existsSync(join(opened, "opened-cut")));
 
       for (const expected of [/^stuck \(relayed: .*\/stuck\)$/, undefined]) {
         const next = await startProgram(t, { env, userDataPath: program.userDataPath });
