@@ -85,7 +85,7 @@ export const placeRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
   [SyncSetName.HOSTS]: "group",
 };
 
-/** They give nothing away, and a connection would bypass a jump host that is left out. */
+/** They give nothing away. A jump host that is left out would be bypassed, so connections refuse those of other vaults. */
 const harmlessTargets: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOSTS, SyncSetName.TAGS]);
 
 /**

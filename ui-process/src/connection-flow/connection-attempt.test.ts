@@ -125,6 +125,46 @@ test("a host that is not stored any more stays within reach, unless its vault wa
   }
 });
 
+test("a shared host is reached through no jump host of another shared vault, and not past it either", async (t) => {
+  useTestEnvironment(t);
+  const initial = rootReducer(undefined, { type: "" });
+  const vaults = [70, 80].map((key) => ({
+    id: key,
+    name: `${key}`,
+    isDefault: false,
+    encryptionKeyId: key,
+    role: "Editor" as const,
+  }));
+  const inVault = (key: number | null) => ({ is_shared: key !== null, encrypted_with: key });
+  const cases: [host: number | null, jump: number | null, isRefused: boolean][] = [
+    [70, 80, true],
+    [70, 70, false],
+    [70, null, false],
+    [null, 80, false],
+  ];
+  for (const [vault, vaultOfJump, isRefused] of cases) {
+    const jump = new Host({ local_id: 2, label: "bastion", address: "b.example", ...inVault(vaultOfJump) });
+    const ssh_config = { identity: { username: "root" }, host_chain: { hosts_chain: [jump] } };
+    const host = new Host({ local_id: 1, address: "a.example", ...inVault(vault), ssh_config });
+    const state = {
+      ...initial,
+      vault: { ...initial.vault, items: vaults },
+      entities: { ...initial.entities, hosts: [host, jump] },
+    };
+    let attempts = 0;
+    const rejections: string[] = [];
+    const attempt = new ConnectionAttempt({
+      connection: new Connection({ protocol: "ssh", host }),
+      connector: () => void attempts++,
+      store: { getState: () => state, dispatch: (action: unknown) => action } as never,
+      onRejected: ({ message }) => rejections.push(message),
+    });
+    await attempt.connect();
+    const reason = 'The jump host "bastion" lies in another vault than this host';
+    assert.deepEqual([attempts, rejections], isRefused ? [0, [reason]] : [1, []], `${vault}, ${vaultOfJump}`);
+  }
+});
+
 test("a reconnect uses what has opened the session, and nothing that the server had refused", async (t) => {
   useTestEnvironment(t);
   const state = rootReducer(undefined, { type: "" });

@@ -12,9 +12,15 @@ import { logger } from "#shared/logger/logger.ts";
 import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import type { KeyloomConnectionContext } from "#shared/records/keyloom-context.ts";
-import { requiresAddress } from "#shared/records/protocols.ts";
+import { getAllowedConfigName, requiresAddress } from "#shared/records/protocols.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { hostByIdSelector, sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
-import { canEditVaultDataSelector, isVaultOpenSelector } from "#shared/state/vaults.ts";
+import {
+  canEditVaultDataSelector,
+  defaultTeamKeySelector,
+  isVaultOpenSelector,
+} from "#shared/state/vaults.ts";
+import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { ViewState } from "../base/events/view-state.ts";
 import {
@@ -150,6 +156,7 @@ export class ConnectionAttempt {
     const round = this.#round;
     try {
       this.#checkAccess(connection);
+      this.#checkJumpHosts(connection);
       await connector(connection);
     } catch (error) {
       if (round !== this.#round || error instanceof ConnectionAborted) return;
@@ -158,6 +165,20 @@ export class ConnectionAttempt {
       this.#init.onRejected?.(failure);
     }
   };
+
+  /**
+   * Refuses a jump host of another shared vault. Somebody who has lost every right to this host could still change that
+   * one, and have the connection led through a machine of their own.
+   */
+  #checkJumpHosts({ protocol, host }: Connection): void {
+    if (getAllowedConfigName(protocol) !== "ssh_config" || insidePersonalVault(host)) return;
+    const state = this.#init.store.getState();
+    const stranger = withConnectionPath(host, state.entities.hosts).connectionPath.find(
+      (hop) => !insidePersonalVault(hop) && !sameVault(hop, host, defaultTeamKeySelector(state)),
+    );
+    if (stranger)
+      throw new Error(`The jump host "${stranger.displayLabel}" lies in another vault than this host`);
+  }
 
   /** A terminal or a file panel remembers its host, whose vault may have been closed to the user meanwhile. */
   #checkAccess({ protocol, host }: Connection): void {
