@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import { type FileAttributes, isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
 import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
-import { isConnectionLost } from "../failure-reasons.ts";
+import { isConnectionLost, isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { type CopyParts, FileCopier } from "./file-copier.ts";
@@ -99,6 +99,8 @@ export class DestinationWriter {
       if (oldTarget === target) return;
       if (!(link.mayExist || this.#cutOff.has(link)) || namesake !== link) throw error;
       if (client.followsLinks) {
+        // Some hosts let nobody make links. The old one could not even be put back.
+        if (isForbidden(error)) throw error;
         await client.unlink(path);
         return client.symlink(path, target, finalPath).catch(async (error) => {
           await client.symlink(path, oldTarget).catch(() => {});

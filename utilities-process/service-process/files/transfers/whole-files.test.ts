@@ -291,6 +291,28 @@ test("an old file that a lost line has cut short is always named", async (t) => 
   assert.deepEqual(await run(transfer), []);
 });
 
+test("an old link gives way where no name may be hidden, but stays where nobody may make a new one", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const proftpd = await startProftpd(t);
+  const old = { "site/current": "-> releases/1", "site/releases/1/app": "only here" };
+  const newer = { "site/current": "-> releases/2" };
+  for (const [rule, failure, expected] of [
+    ['PathDenyFilter "(^|/)\\\\.[^/]*$"', /^$/, { ...old, ...newer }],
+    ["<Limit SYMLINK>\nDenyAll\n</Limit>", /^SftpError: Permission denied[^\n]*current".$/, old],
+  ] as const) {
+    const destination = await open(proftpd, { ...old, ".ftpaccess": `${rule}\n` });
+    const transfer = await prepare(
+      await open("local", newer),
+      "all",
+      destination,
+      answering({ site: "merge" }),
+    );
+    assert.match((await run(transfer)).join("\n"), failure);
+    const { ".ftpaccess": _, ...left } = readTree(destination.currentPath);
+    assert.deepEqual(left, expected);
+  }
+});
+
 test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t, [
