@@ -46,6 +46,8 @@ export class ServiceProviderFacade implements ServiceProvider {
   }
 
   #prepare(connection: Connection): Connection {
+    // A path that is known already holds what the user has typed for its hosts.
+    if (connection.host.connectionPath.length > 0) return connection;
     return connection.clone({ host: withConnectionPath(connection.host, this.#getHosts()) });
   }
 }
