@@ -223,7 +223,8 @@ test(
 
 test("a team's owner who resets the account keeps what the device holds of the team", patience, async (t) => {
   const service = await ServiceProcess.start(t);
-  const { owner } = await startTeam(t, service);
+  const { owner, add } = await startTeam(t, service);
+  const bob = await add("bob");
   const identity = { is_visible: false, username: "root", password: "team password" };
   const place = { credentials_mode: "credentials_sharing", ...owner.inVault("Team") } as const;
   const group = new Group({ label: "servers", ...place });
@@ -251,4 +252,11 @@ test("a team's owner who resets the account keeps what the device holds of the t
     });
     assert.deepEqual(hosts, [["web", false, ["eu"], "team password", "servers"]]);
   }
+
+  // The team goes on for the others, who have the records themselves and no copies.
+  await owner.store.deleteHosts(owner.store.getHosts());
+  await owner.sync();
+  await bob.catchUp();
+  const kept = bob.store.getHosts().map(({ label, ssh_config }) => [label, ssh_config?.identity?.password]);
+  assert.deepEqual(kept, [["web", "team password"]]);
 });
