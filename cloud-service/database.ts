@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { createFormerAddressTables } from "./accounts/former-addresses.ts";
@@ -189,4 +189,7 @@ export class CloudDatabase {
   }
 }
 
-export const openDatabaseIn = (folder: string) => new CloudDatabase(join(folder, "cloud.sqlite"));
+const fileIn = (folder: string) => join(folder, "cloud.sqlite");
+
+export const hasDatabaseIn = (folder: string) => existsSync(fileIn(folder));
+export const openDatabaseIn = (folder: string) => new CloudDatabase(fileIn(folder));

@@ -91,7 +91,9 @@ for (const ways of waysToEnd)
 
 test("the service's operator can take a deletion back, and the team learns of it", async (t) => {
   const { folder, service, owner, bob } = await startWithoutOwner(t);
-  const restore = (email: string) => runRestoreCommand(["--data", `${folder}/cloud`, "--email", email]);
+  const restore = (email: string, data = `${folder}/cloud`) =>
+    runRestoreCommand(["--data", data, "--email", email]);
+  assert.throws(() => restore(owner.email, folder), { message: `No service keeps its data in ${folder}` });
   for (const email of ["nobody@example.com", bob.email])
     assert.throws(() => restore(email), {
       message: `No account with the address ${email} is being deleted.`,

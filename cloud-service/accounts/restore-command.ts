@@ -1,4 +1,5 @@
 import { parseArgs } from "node:util";
+import { hasDatabaseIn } from "../database.ts";
 import { openServiceParts } from "../service-parts.ts";
 
 const USAGE = "Usage: npm run cloud -- restore --data <folder> --email <address>";
@@ -11,6 +12,8 @@ export function runRestoreCommand(args: string[]): string {
   const text = { type: "string" } as const;
   const { data, email } = parseArgs({ args, options: { data: text, email: text } }).values;
   if (!data || !email) throw new Error(USAGE);
+  // A mistyped folder would become a new service's.
+  if (!hasDatabaseIn(data)) throw new Error(`No service keeps its data in ${data}`);
   const { deletions, database } = openServiceParts(data);
   try {
     deletions.takeBack(email.trim());
