@@ -195,22 +195,25 @@ test("a login that would only be refused again is told from one that was cut, ho
   const saved = { password: "saved" };
   type Method = "publickey" | "password";
   type End = "hangs up" | "is reset" | "disconnects";
-  const cases: [identity: Init<IdentityFields>, end: End, moment: Method | "question", isRefused: boolean][] =
-    [
-      [saved, "hangs up", "question", true],
-      [saved, "is reset", "question", true],
-      [stranger, "hangs up", "question", true],
-      [{}, "hangs up", "question", false],
-      // It says "Too many authentication failures" in place of its verdict.
-      [saved, "disconnects", "password", true],
-      // A server that is starting up may do this.
-      [saved, "hangs up", "password", false],
-      [{ ...stranger, ...saved }, "hangs up", "password", false],
-      [{ ...stranger, ...saved }, "is reset", "password", false],
-      [stranger, "is reset", "publickey", false],
-    ];
+  type Moment = Method | "question" | "next password";
+  const cases: [identity: Init<IdentityFields>, end: End, moment: Moment, isRefused: boolean][] = [
+    [saved, "hangs up", "next password", true],
+    [saved, "is reset", "next password", true],
+    [saved, "hangs up", "question", true],
+    [saved, "is reset", "question", true],
+    [stranger, "hangs up", "question", true],
+    [{}, "hangs up", "question", false],
+    // It says "Too many authentication failures" in place of its verdict.
+    [saved, "disconnects", "password", true],
+    // A server that is starting up may do this.
+    [saved, "hangs up", "password", false],
+    [{ ...stranger, ...saved }, "hangs up", "password", false],
+    [{ ...stranger, ...saved }, "is reset", "password", false],
+    [stranger, "is reset", "publickey", false],
+  ];
   for (const [identity, end, moment, isRefused] of cases) {
     let finish = () => {};
+    let isNext = false;
     const { port } = await startSshDevice(t, {
       onLogin(attempt, { client, socket }) {
         finish = () => {
@@ -220,12 +223,16 @@ test("a login that would only be refused again is told from one that was cut, ho
           if (end === "disconnects") protocol.disconnect(2);
           socket.end();
         };
-        if (attempt.method === moment) finish();
+        if (attempt.method === moment || isNext) finish();
         else attempt.reject(["publickey", "password"]);
       },
     });
     const { connection, failures } = testConnection(t, testHost(port, { identity }), {
-      requestAuthMethod: () => finish(),
+      requestAuthMethod(_methods, answer) {
+        isNext = moment === "next password";
+        if (isNext) answer({ method: "password", password: "typed" });
+        else finish();
+      },
     });
     await assert.rejects(openShell(provider, connection));
     const label = `${Object.keys(identity).join(" and ")}: the server ${end} at the ${moment}`;
