@@ -45,6 +45,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
       return true;
     },
     onOutput: output,
+    untilFree: async () => {},
     readState: async () => ({
       takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
       line: printed.split(/[\r\n]/).at(-1)!,

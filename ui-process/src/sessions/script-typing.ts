@@ -7,6 +7,8 @@ interface ScriptTarget {
   /** Returns false for a text that has not gone to the shell. */
   send(text: string): boolean;
   onOutput: Stream<string>;
+  /** Settles once nothing but the user types into the shell. */
+  untilFree(): Promise<void>;
   /** Settles once everything that was received is on the screen. */
   readState(): Promise<Pick<ReaderState, "takesMarks" | "line">>;
   /** The shell's name, empty if nothing tells it; undefined for the command line of a device. */
@@ -107,6 +109,7 @@ export class ScriptTyping {
   async #type(script: string, signal: AbortSignal): Promise<void> {
     if (signal.aborted) return;
     const target = this.#target;
+    await target.untilFree();
     const shell = target.isWindowsShell() ? undefined : await this.#askForShell();
     if (signal.aborted) return;
     const lines = readLines(script);

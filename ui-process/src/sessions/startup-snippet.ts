@@ -1,9 +1,7 @@
-import { eventChannel } from "redux-saga";
-import { delay, fork, join, put, race, select, take } from "typed-redux-saga";
+import { call, delay, fork, join, put, race, select, take } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
-import type { ShellIntegrationStatus } from "#shared/connecting/service-provider.ts";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
 import {
@@ -18,8 +16,6 @@ import { snippetExecuted } from "./snippet-analytics.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
-/** A shell whose set-up reports nothing for this long is used as it is. */
-const LONGEST_SET_UP_MS = 10_000;
 
 /** Terminals that have run the snippet which the user ran on several hosts. A reconnect does not repeat it. */
 const hasRunOnce = new WeakSet<TerminalMediator>();
@@ -36,8 +32,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   if (isRunOnce) hasRunOnce.add(mediator);
 
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
-  // The set-up is typed, too, and must not come between two lines of a script.
-  if (isRestoring || needsPrompt(startupSnippet.script)) yield* awaitSetUp(mediator);
+  if (isRestoring || needsPrompt(startupSnippet.script)) yield* call(() => mediator.untilSetUp());
   if (isRestoring) {
     // Without shell integration, the command could be typed into a running program.
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
@@ -50,17 +45,6 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   yield* delay(POST_SNIPPET_DELAY_MS);
   if (commandStart) yield* join(commandStart);
   yield* settle("restored");
-}
-
-/** Waits until the shell's integration has been set up, successfully or not. */
-function* awaitSetUp({ onShellIntegrationStatus, shellIntegrationStatus }: TerminalMediator): Workflow {
-  const isOver = (status?: ShellIntegrationStatus) => status !== undefined && status.type !== "started";
-  if (isOver(shellIntegrationStatus)) return;
-  const end = eventChannel<true>((emit) =>
-    onShellIntegrationStatus.subscribe((status) => isOver(status) && emit(true)),
-  );
-  yield* race([take(end), delay(LONGEST_SET_UP_MS)]);
-  end.close();
 }
 
 /** On a busy machine the shell takes longer; the command must have started to count as a restored one. */

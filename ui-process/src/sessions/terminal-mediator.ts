@@ -40,6 +40,8 @@ interface BackgroundTask {
   drop: () => void;
 }
 
+/** A shell whose set-up reports nothing for this long is used as it is. */
+const LONGEST_SET_UP_MS = 10_000;
 const CTRL_C = "\x03";
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
@@ -105,6 +107,10 @@ export class TerminalMediator {
       return isTaken;
     },
     onOutput: this.onShellOutput,
+    // Until the host has named its shell, the set-up makes way for whatever is typed.
+    untilFree: async () => {
+      if (this.#shellIntegrationStatus?.type === "started") await this.untilSetUp();
+    },
     readState: () => this.#readState(),
     getShell: async () =>
       (await this.getShell()) ?? (canBeDevice(this.#connection?.protocol) ? undefined : ""),
@@ -399,6 +405,24 @@ export class TerminalMediator {
   /** Undefined until the current connection has reported one. */
   get shellIntegrationStatus(): ShellIntegrationStatus | undefined {
     return this.#shellIntegrationStatus;
+  }
+
+  /**
+   * Settles once the shell's integration has been set up, successfully or not. It is typed, too, and must not come
+   * between two lines of a script.
+   */
+  untilSetUp(): Promise<void> {
+    return new Promise((resolve) => {
+      const isOver = () => (this.#shellIntegrationStatus?.type ?? "started") !== "started";
+      if (isOver()) return resolve();
+      const end = () => {
+        clearTimeout(limit);
+        stop();
+        resolve();
+      };
+      const limit = setTimeout(end, LONGEST_SET_UP_MS);
+      const stop = this.onShellIntegrationStatus.subscribe(() => isOver() && end());
+    });
   }
 
   isShellIntegrationSucceeded(): boolean {

@@ -9,6 +9,7 @@ import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { tabOf } from "#testing/tab-bar.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import {
   terminalText,
   untilConnected,
@@ -174,4 +175,27 @@ test("a login gets no line that its shell would not understand", needsRoot("to m
       assert.equal(isIntegrated, isBash);
     });
   }
+});
+
+test("a script that is run during the set-up begins after it", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  const { port } = await startTcpRelay(t, sshd.port, 300);
+  await trustServer(page, { ...sshd, port });
+  await openHosts(page, await saveHost("far", { port }));
+  await page.waitForFunction(() => singletonsForUi.mediatorPool.values().next().value);
+  await page.evaluate(() => {
+    const mediator = [...singletonsForUi.mediatorPool.values()][0]!;
+    const script = `printf "Pass%s: " word; read -s answer; echo "\${#answer} signs"\necho $((6*7))`;
+    const stop = mediator.onShellOutput.subscribe((text) => {
+      // The set-up begins with this, and most of its echo is still to come.
+      if (!text.includes("?1049h")) return;
+      stop();
+      mediator.execSnippet(script);
+    });
+  });
+  await untilTerminalSays(page, "Password:");
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("secret\n");
+  assert.match(await untilTerminalSays(page, /signs[\s\S]*\n42\n/), /Password: 6 signs\n/);
 });
