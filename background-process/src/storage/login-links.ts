@@ -1,9 +1,15 @@
-import { PERSONAL_VAULT_TARGET_STATE, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import {
+  applyVaultConfig,
+  PERSONAL_VAULT_TARGET_STATE,
+  sameVault,
+  type VaultConfig,
+  vaultKeyOf,
+} from "#shared/records/vault.ts";
 import { newest } from "./newest.ts";
-import type { Reference } from "./reference.ts";
+import { type Reference, toStoredReference } from "./reference.ts";
 import { findTarget, findUsers } from "./relations-in-force.ts";
 import type { Collections } from "./sync-collection.ts";
-import type { SyncModel } from "./sync-model.ts";
+import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 // Settings get their identity through a link record, and each team member can have their own link.
 
@@ -39,13 +45,53 @@ export function findPlacedLink(
   config: Reference,
   owner = findOwner(collections, key, config),
 ): SyncModel | undefined {
-  const isShared =
-    owner !== undefined &&
-    vaultKeyOf(owner.attributes) !== null &&
-    owner.attributes.credentials_mode === "credentials_sharing";
-  const links = isShared ? (`${key}_identities_shared` as const) : (`${key}_identities` as const);
-  const vault = isShared ? owner.attributes : PERSONAL_VAULT_TARGET_STATE;
+  const vault = owner ? vaultOfLogin(owner) : PERSONAL_VAULT_TARGET_STATE;
+  const links =
+    vaultKeyOf(vault) === null ? (`${key}_identities` as const) : (`${key}_identities_shared` as const);
   return newest(
     collections[links].findReferring(key, config).filter(({ attributes }) => sameVault(attributes, vault)),
   );
+}
+
+/** A host or group of a team shares its credentials, or leaves it to each user to have their own. */
+function vaultOfLogin({ attributes }: SyncModel): VaultConfig {
+  const isShared = attributes.credentials_mode === "credentials_sharing";
+  return isShared ? applyVaultConfig(attributes) : PERSONAL_VAULT_TARGET_STATE;
+}
+
+/**
+ * Lets the login of a host or group follow it that the user has moved while somebody else gave it that login, as when one
+ * takes a host out of its group and the other moves the group. Whoever moves a record takes along only what they know.
+ */
+export function placeLeftLogins(collections: Collections): void {
+  for (const owner of [...collections.hosts.delayedModels, ...collections.groups.delayedModels]) {
+    const left = owner.attributes.edit?.base;
+    if (!left || sameVault(left, owner.attributes)) continue;
+    for (const key of ["ssh_config", "telnet_config"] as const) {
+      const config = findTarget(collections, owner, key)?.attributes;
+      if (config && !findPlacedLink(collections, key, config, owner))
+        placeLeftLogin(collections, key, config, left, vaultOfLogin(owner));
+    }
+  }
+}
+
+function placeLeftLogin(
+  collections: Collections,
+  key: ConfigKey,
+  config: Reference,
+  from: StoredRow,
+  to: VaultConfig,
+): void {
+  const shared = collections[`${key}_identities_shared`];
+  const link = newest(
+    shared.findReferring(key, config).filter(({ attributes }) => sameVault(attributes, from)),
+  );
+  const login = link && findTarget(collections, link, "identity");
+  // One of the Keychain stands for itself, and stays.
+  if (!login || login.attributes.is_visible) return;
+  collections.identities.save(login, { ...to });
+  if (vaultKeyOf(to) !== null) return void shared.save(link, { ...to });
+  const references = { [key]: toStoredReference(config), identity: toStoredReference(login.attributes) };
+  collections[`${key}_identities`].save(undefined, { ...references, ...to });
+  shared.destroy([link]);
 }

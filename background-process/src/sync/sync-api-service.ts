@@ -6,6 +6,7 @@ import { attempt } from "#shared/result.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
+import { placeLeftLogins } from "../storage/login-links.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
@@ -48,6 +49,7 @@ export class SyncApiService {
 
   #buildPushData(options: SyncOptions): PendingPush | undefined {
     const { collections } = this.#store;
+    placeLeftLogins(collections);
     placeNewStatements(collections);
     const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
     const delete_sets: Partial<Record<SyncSetName, number[]>> = {};

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
+import { Host } from "#shared/records/host.ts";
+import { leaveGroup } from "#shared/records/leave-group.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
@@ -42,6 +44,26 @@ test("a host keeps its password when its move breaks off half-way and another de
       const { is_shared, ssh_config } = host(device);
       assert.deepEqual([is_shared, ssh_config?.identity?.password], [true, "secret of a host"]);
     }
+  }
+});
+
+test("a host keeps the login that it has taken out of its group while another device moves the group", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  const place = { ...TEAM_VAULT, credentials_mode: "credentials_sharing" } as const;
+  const identity = { is_visible: false, username: "root", password: "secret of a group" };
+  const group = new Group({ ...place, ssh_config: { identity } });
+  await here.store.setGroup(group);
+  await here.store.setHost(new Host({ ...place, group, ssh_config: {} }));
+  await settle();
+  const host = there.store.getHosts()[0]!;
+  leaveGroup(host, host.group);
+  await there.store.setHost(host);
+  await there.sync();
+  await moveRecords(here.store, PERSONAL, here.store.getGroups());
+  await settle();
+  for (const { store } of [here, there]) {
+    const { is_shared, group, ssh_config } = store.getHosts()[0]!;
+    assert.deepEqual([is_shared, group, ssh_config?.identity?.password], [false, null, "secret of a group"]);
   }
 });
 
