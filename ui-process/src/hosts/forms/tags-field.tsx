@@ -45,6 +45,7 @@ export function TagsField({ tags, disabled, onChange }: TagsFieldProps) {
   return (
     <CreatableSelect
       isMulti
+      keepsTyped
       aria-label="Tags"
       placeholder="Tags"
       startAdornment={<TagIcon />}
