@@ -40,11 +40,16 @@ export class TypedInput {
   /** Stricter, for a connection whose end does not tell whether a shell has exited. */
   get hasAskedForEnd(): boolean {
     // "exit" may only have left an inner shell, or the settings of a device.
-    const isPromptedAgain = this.#isAnswered && prompt.test(lastLineOf(this.#shown));
+    const isPromptedAgain = this.#isAnswered && prompt.test(this.lastLine);
     return this.#hasSaidFarewell && this.mayHaveEndedShell && !isPromptedAgain;
   }
 
-  /** Takes what the shell prints. Only `hasAskedForEnd` needs it. */
+  /** What the shell has printed into its last line, such as a prompt. */
+  get lastLine(): string {
+    return lastLineOf(this.#shown);
+  }
+
+  /** Takes what the shell prints. Only `hasAskedForEnd` and `lastLine` need it. */
   addOutput(text: string): void {
     this.#shown = (this.#shown + text.slice(-LONGEST_LINE)).slice(-LONGEST_LINE);
     this.#isAnswered ||= text.includes("\n");
@@ -59,8 +64,7 @@ export class TypedInput {
     const lines = (this.#line + typed).split(/[\r\n]/);
     this.#line = lines.pop()!.slice(-LONGEST_LINE);
     const entered = lines.pop();
-    if (entered !== undefined)
-      this.#hasSaidFarewell = farewell.test(entered) || farewell.test(lastLineOf(this.#shown));
+    if (entered !== undefined) this.#hasSaidFarewell = farewell.test(entered) || farewell.test(this.lastLine);
     if (typed.endsWith(CTRL_D)) this.#hasSaidFarewell = true;
   }
 }

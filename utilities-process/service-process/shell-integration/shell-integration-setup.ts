@@ -46,6 +46,8 @@ const HIDDEN_TYPING_MS = 500;
 const FAILED_SETUP_OUTPUT_PAUSE = 3000;
 /** The beginning of any report, with its secret and its name. */
 const LONGEST_REPORT = 100;
+/** What bash shows, unless told otherwise, while a command of several lines is incomplete. */
+const CONTINUATION_PROMPT = ">";
 /** Moves to the end of the line and erases everything before it. */
 const CLEAR_LINE = "\x05\x15";
 
@@ -67,7 +69,8 @@ export async function setUpShellIntegration(options: SetupOptions): Promise<void
   if (failure) return onStatus(failed(failure));
   const end = promptSeenAt + TYPING_PATIENCE_MS;
   let since = promptSeenAt;
-  const isUserPausing = () => !typed.isLineOpen && typed.lastAt <= since;
+  const isUserPausing = () =>
+    !typed.isLineOpen && typed.lastAt <= since && (typed.lastAt === 0 || isAtNewCommand(typed.lastLine));
   let status = await install(isUserPausing, options);
   // Somebody who types at once is not disturbed.
   while (status === interrupted && performance.now() < end) {
@@ -220,6 +223,9 @@ export function endsInPrompt(text: string): boolean {
   const lastLine = lastLineOf(text);
   return lastLine !== "" && !/[:?]$/.test(lastLine);
 }
+
+/** Whoever has typed something may have been asked for more since, also by bash itself. */
+const isAtNewCommand = (lastLine: string) => endsInPrompt(lastLine) && lastLine !== CONTINUATION_PROMPT;
 
 function delay(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));

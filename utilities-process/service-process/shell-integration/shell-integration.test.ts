@@ -275,6 +275,21 @@ test("nothing is typed into a program that asks a question, be it the login or a
   }
 });
 
+test("nothing is typed into a command of several lines that the user has not finished", async (t) => {
+  const { host } = await startTestHost(t, forceBash(t, "PS1='own> '"));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  await shell.waitFor("own> ");
+  shell.sendData("cat <<end\r");
+  while (shell.statuses.length < 2) await delay(50);
+  assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
+  const start = shell.output.length;
+  shell.sendData("to $((6 * 7))\rend\r");
+  await shell.waitFor(/to 42\r\n[\s\S]*own> $/, start);
+  assert.doesNotMatch(shell.output, /_vellmar_/);
+});
+
 /** A host that has only the tools of BusyBox, and runs commands through a wrapper. */
 async function startPlainHost(t: TestContext): Promise<Init<HostFields>> {
   const tools = temporaryFolder(t);
@@ -381,6 +396,7 @@ function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (t
     onOutput: (text) => void drawn.push(text),
   });
   const typed = new TypedInput();
+  output.watch({ next: (text) => typed.addOutput(text) });
   const typing = Promise.withResolvers<string>();
   const statuses: string[] = [];
   void setUpShellIntegration({
