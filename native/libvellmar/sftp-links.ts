@@ -41,6 +41,8 @@ export class SftpLinks {
   #areFollowed: boolean | undefined;
   /** Whether a new link's text is not told, or not even kept, as it was given. */
   #areTextsChanged = false;
+  /** Those under way, by their folders. */
+  #listings = new Map<string, Promise<SftpEntry[]>>();
   /** Where links may stand that were only made to try them out. */
   #trials = new Set<string>();
 
@@ -235,10 +237,17 @@ export class SftpLinks {
     return this.read(path, 0);
   }
 
-  /** A server that follows links tells the size of one only in a listing. */
+  /** A server that follows links tells the size of one only in a listing. Links of one folder share it. */
   async #listedSize(path: string): Promise<number> {
-    const entries = await this.#listDir(posix.dirname(path)).catch(() => []);
-    return entries.find(({ filename }) => filename === posix.basename(path))?.attrs.size ?? 0;
+    const folder = posix.dirname(path);
+    const listing =
+      this.#listings.get(folder) ??
+      this.#listDir(folder)
+        .catch(() => [])
+        .finally(() => this.#listings.delete(folder));
+    this.#listings.set(folder, listing);
+    const name = posix.basename(path);
+    return (await listing).find(({ filename }) => filename === name)?.attrs.size ?? 0;
   }
 }
 
