@@ -1,4 +1,5 @@
 import { deepEqual } from "#shared/deep-equal.ts";
+import { placeRelations } from "#shared/records/relations.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import { ownFields } from "./collections.ts";
@@ -79,6 +80,8 @@ export function fieldsToKeep(
       const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
       for (const target of left) collections[into].save(target, vault);
     }
+    // A record that others have moved with its group stays there: what it has inherited does not go along without it.
+    if (hasMoved && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation]) continue;
     // What the user has chosen in the former vault is out of reach for others in the new one.
     if (isOurs && (!hasMoved || targets.every(({ attributes }) => sameVault(attributes, vault)))) {
       kept[relation] = ours[relation] ?? null;

@@ -47,23 +47,28 @@ test("a host keeps its password when its move breaks off half-way and another de
   }
 });
 
-test("a host keeps the login that it has taken out of its group while another device moves the group", async (t) => {
-  const { here, there, settle } = await openDevices(t);
+test("a host keeps what it logs in with when one device takes it out of a group that another one moves", async (t) => {
   const place = { ...TEAM_VAULT, credentials_mode: "credentials_sharing" } as const;
   const identity = { is_visible: false, username: "root", password: "secret of a group" };
-  const group = new Group({ ...place, ssh_config: { identity } });
-  await here.store.setGroup(group);
-  await here.store.setHost(new Host({ ...place, group, ssh_config: {} }));
-  await settle();
-  const host = there.store.getHosts()[0]!;
-  leaveGroup(host, host.group);
-  await there.store.setHost(host);
-  await there.sync();
-  await moveRecords(here.store, PERSONAL, here.store.getGroups());
-  await settle();
-  for (const { store } of [here, there]) {
-    const { is_shared, group, ssh_config } = store.getHosts()[0]!;
-    assert.deepEqual([is_shared, group, ssh_config?.identity?.password], [false, null, "secret of a group"]);
+  for (const isMoveFirst of [false, true]) {
+    const { here, there, settle } = await openDevices(t);
+    const group = new Group({ ...place, ssh_config: { identity } });
+    await here.store.setGroup(group);
+    await here.store.setHost(new Host({ ...place, group, ssh_config: {} }));
+    await settle();
+    const host = there.store.getHosts()[0]!;
+    leaveGroup(host, host.group);
+    await there.store.setHost(host);
+    await moveRecords(here.store, PERSONAL, here.store.getGroups());
+    await (isMoveFirst ? here : there).sync();
+    await settle();
+    for (const { store } of [here, there]) {
+      const [{ is_shared }, login] = [
+        store.getHosts()[0]!,
+        store.getHosts()[0]!.getMergedSshConfig().identity,
+      ];
+      assert.deepEqual([is_shared, login.password], [false, "secret of a group"], `${isMoveFirst}`);
+    }
   }
 });
 
