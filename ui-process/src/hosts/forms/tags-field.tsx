@@ -45,7 +45,6 @@ export function TagsField({ tags, disabled, onChange }: TagsFieldProps) {
   return (
     <CreatableSelect
       isMulti
-      keepsTyped
       aria-label="Tags"
       placeholder="Tags"
       startAdornment={<TagIcon />}

@@ -10,11 +10,12 @@ import { useCombobox } from "./use-combobox.ts";
 interface CreatableSelectProps {
   "aria-label"?: string;
   options: readonly string[];
-  /** With `isMulti`, each value is a chip; otherwise the only one is the field's text. */
+  /**
+   * With `isMulti`, each value is a chip, and a text that is left in the field becomes one if it can; otherwise the only
+   * one is the field's text.
+   */
   value: readonly string[];
   isMulti?: boolean;
-  /** Takes also a text with which the field is left, unless it may be the beginning of an option. */
-  keepsTyped?: boolean;
   /** Gets the option, or the new text. */
   onAdd: (text: string, isNew: boolean) => void;
   onRemove?: (text: string) => void;
@@ -77,7 +78,6 @@ export function CreatableSelect({
   options,
   value,
   isMulti = false,
-  keepsTyped = false,
   isValidNewOption = (text) => ![...options, ...value].some((option) => isSame(option, text)),
   formatCreateLabel = (text) => `Create "${text}"`,
   noOptionsMessage = "No options",
@@ -127,7 +127,7 @@ export function CreatableSelect({
     // The whole window has lost the focus, and the user will go on here.
     if (document.activeElement === input.current) return;
     const known = offered.find((option) => isSame(option, text));
-    if (keepsTyped && (known || (canCreate && offered.length === 0))) props.onAdd(known ?? text, !known);
+    if (isMulti && (known || canCreate)) props.onAdd(known ?? text, !known);
     close();
   };
   const removeMarked = () => {

@@ -45,7 +45,6 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
   );
   return (
     <CreatableSelect
-      keepsTyped
       aria-label="Package"
       placeholder="Add a Package"
       startAdornment={<PackageIcon />}
