@@ -136,9 +136,12 @@ export class SftpSession {
     const refused = files.find(({ refusal }) => refusal);
     if (refused)
       failAt(`${this.fullPath(name)}${refused.path.slice(name.length)}`)(new Error(refused.refusal));
-    await this.#deleteFiles(files, signal);
-    await this.#deleteFiles(links, signal);
-    for (const { path } of dirs.toReversed()) await this.#at(path, (fullPath) => this.client.rmdir(fullPath));
+    await this.#deleteAll(files, signal);
+    await this.#deleteAll(links, signal);
+    const byDepth = Map.groupBy(dirs, ({ path }) => path.split("/").length);
+    for (const [, folders] of [...byDepth].toSorted(([one], [other]) => other - one)) {
+      await this.#deleteAll(folders, signal);
+    }
   }
 
   deleteFile(path: string): Promise<void> {
@@ -158,12 +161,13 @@ export class SftpSession {
     return targetPath === undefined ? { entries: await listing } : { targetPath };
   }
 
-  async #deleteFiles(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {
+  /** None of the nodes may stand in another one. */
+  async #deleteAll(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {
+    const remove = ({ path, origin }: TransferNode) =>
+      origin.isDirectory ? this.#at(path, (fullPath) => this.client.rmdir(fullPath)) : this.deleteFile(path);
     for (let start = 0; start < nodes.length; start += REMOVALS_AT_ONCE) {
       signal?.throwIfAborted();
-      await Promise.all(
-        nodes.slice(start, start + REMOVALS_AT_ONCE).map(({ path }) => this.deleteFile(path)),
-      );
+      await Promise.all(nodes.slice(start, start + REMOVALS_AT_ONCE).map(remove));
     }
   }
 
