@@ -10,10 +10,10 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
   _vellmar_report() { printf '\033]4545;%s;%s\007' "${_vellmar_secret-}" "$1"; }
   _vellmar_report A
 
-  # Joining the words removes the line breaks that base64 adds.
+  # Joining the words removes the line breaks that base64 adds. A restricted shell may close its errors, not redirect them.
   _vellmar_encode() {
     local IFS=$' \t\r\n'
-    printf %s $(printf %s "$1" | base64 2>/dev/null)
+    printf %s $(printf %s "$1" | base64 2>&-)
   }
   _vellmar_current_cwd() { _vellmar_report "SetCwd;$(_vellmar_encode "$PWD")"; }
   _vellmar_prompt_begins() { printf '\033]4545;${_vellmar_secret-};ShellPromptBegins\007'; }

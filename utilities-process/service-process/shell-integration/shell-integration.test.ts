@@ -253,6 +253,17 @@ test("a remote history holds only what the user has typed, whichever lines it re
   }
 });
 
+test("a restricted bash reports what it does without a complaint", async (t) => {
+  const { host } = await startTestHost(t, forceBash(t, "PS1='own> '; set -r"));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  await untilIntegrated(shell);
+  await shell.waitFor(/CommandExited;0[\s\S]*ShellPromptEnds/);
+  assert.deepEqual((await run(shell, "echo mine"))[0], { type: "commandStarted", command: "echo mine" });
+  assert.doesNotMatch(shell.output, /restricted/);
+});
+
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
   const menu = join(temporaryFolder(t), "menu");
