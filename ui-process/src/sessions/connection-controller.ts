@@ -103,6 +103,9 @@ export class ConnectionController {
         }),
       onQuestion: (question, asking) => {
         this.#hasAsked ||= lookOfQuestion(question.name)?.text !== undefined;
+        // It waits for the user now, and must not make others wait longer.
+        if (this.wasEstablished && this.#hasAsked)
+          store.dispatch(removeTerminalFromReconnectQueue({ id: mediator.id }));
         this.#onJudged.emit(NO_REFUSAL);
         reportQuestion(question, asking);
       },

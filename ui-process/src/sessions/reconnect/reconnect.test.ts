@@ -7,7 +7,7 @@ import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
-import { startSshDevice } from "#testing/ssh-device.ts";
+import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { dropSessions, makeTestUser, type Sshd, startSshd, type TestUser } from "#testing/sshd.ts";
 import { chooseInTabMenu, closeTabByButton, tabsOf, untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -203,6 +203,35 @@ test(
     }
   },
 );
+
+test("a terminal that drops asks for its code, though another one waits for the same login's code", async (t) => {
+  const lines: DeviceLine[] = [];
+  const device = await startSshDevice(t, {
+    onLogin(attempt) {
+      if (attempt.method !== "keyboard-interactive") attempt.reject(["keyboard-interactive"]);
+      else attempt.prompt([{ prompt: "Code:", echo: true }], () => attempt.accept());
+    },
+    onShell: (line) => void lines.push(line),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const host = await saveHostAt(page, "router", device.port, { username: "admin" });
+  for (const question of [/can not be established/, undefined]) {
+    await openHosts(page, host);
+    if (question) await answer(page, question);
+    await answer(page, "Code:", "123");
+    await untilConnected(page);
+  }
+  for (const [index, processes] of [
+    ["blocked", "succeeded"],
+    ["blocked", "blocked"],
+  ].entries()) {
+    lines[index]!.socket.destroy();
+    await untilEqual(() => connectionProcesses(page), processes);
+    // Otherwise the next one to drop would wait longer.
+    await untilQueueIs(page, 0, 0);
+  }
+});
 
 test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
   const device = await startSshDevice(t, {
