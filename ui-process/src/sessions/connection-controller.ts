@@ -248,8 +248,9 @@ export class ConnectionController {
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
     this.#onJudged.emit({ login: this.#login, isRefused: error.isLoginRefused });
     this.#onJudged.emit(NO_REFUSAL);
-    // A refused login must not be retried automatically along with the sessions that dropped.
-    const canRetry = error.possibleToReconnect();
+    // A refused login must not be retried automatically along with the sessions that dropped, nor one that has asked for
+    // an answer: with nobody there, each attempt would only send the user another code.
+    const canRetry = error.possibleToReconnect() && !this.#hasAsked;
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
     if (this.isCovered || (canRetry && autoreconnectSelector(getState()))) return;
     this.#tellNotReconnected(error);

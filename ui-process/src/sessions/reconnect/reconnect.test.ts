@@ -204,10 +204,12 @@ test(
   },
 );
 
-test("a terminal that drops asks for its code, though another one waits for the same login's code", async (t) => {
+test("a terminal that drops asks for its code once, though another one waits for the same login's code", async (t) => {
   const lines: DeviceLine[] = [];
+  let asking: DeviceLine | undefined;
   const device = await startSshDevice(t, {
-    onLogin(attempt) {
+    onLogin(attempt, line) {
+      asking = line;
       if (attempt.method !== "keyboard-interactive") attempt.reject(["keyboard-interactive"]);
       else attempt.prompt([{ prompt: "Code:", echo: true }], () => attempt.accept());
     },
@@ -231,6 +233,23 @@ test("a terminal that drops asks for its code, though another one waits for the 
     // Otherwise the next one to drop would wait longer.
     await untilQueueIs(page, 0, 0);
   }
+
+  // The server has waited long enough.
+  asking!.client.end();
+  await untilEqual(async () => (await connectionProcesses(page)).sort(), ["blocked", "error"]);
+  // The report of the failure, and then what follows from that, reach the state before these.
+  for (const payload of [false, true]) {
+    await page.evaluate(
+      (payload) => storeForUi.store.dispatch({ type: "CHANGE_SAVE_CREDENTIALS", payload } as never),
+      payload,
+    );
+    await page.waitForFunction(
+      (payload) => storeForUi.store.getState().connectionFlow.saveCredentials === payload,
+      payload,
+    );
+  }
+  const queue = await page.evaluate(() => storeForUi.store.getState().reconnect.terminalReconnectQueue);
+  assert.deepEqual(queue, []);
 });
 
 test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
