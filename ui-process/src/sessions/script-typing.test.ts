@@ -130,6 +130,7 @@ test("a script answers a question, unless it is for something that only the user
   const questions: [question: string, isForUser: boolean][] = [
     ["Which folder: ", false],
     ["Shipping address: ", false],
+    ["Enter the name of the token file: ", false],
     ["[sudo] Passwort für anna: ", true],
     ["[sudo] password for anna: ***", true],
     ["Mot de passe\xa0: ", true],
@@ -139,6 +140,7 @@ test("a script answers a question, unless it is for something that only the user
     ["Enter PIN for ED25519-SK key /home/anna/.ssh/id: ", true],
     ["Verification code: ", true],
     ["Your OTP: ", true],
+    ["Enter MFA code for arn:aws:iam::1234:mfa/anna: ", true],
   ];
   for (const [question, isForUser] of questions) {
     const reader = new LineReader({ takesMarks: true, isFish: false, isBusyBox: false, line: "" });

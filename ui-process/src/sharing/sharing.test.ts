@@ -274,7 +274,8 @@ test("a terminal is shared by a link, and control moves among three people", {
     async () => {
       const runScript = (page: Page, script: string) =>
         page.evaluate((text) => [...singletonsForUi.mediatorPool.values()][0]!.execSnippet(text), script);
-      await runScript(host, "echo $((6*7)); read answer\necho $((6*8))");
+      // Only the move of control can end this script: it types no other line until the question is answered.
+      await runScript(host, "echo $((6*7)); read -p Password: answer\necho $((6*8))");
       await untilTerminalSays(host, "42\n");
       await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
       await host.getByText(`The snippet in "${TITLE}" was stopped`).waitFor();

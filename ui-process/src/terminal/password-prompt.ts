@@ -8,7 +8,8 @@ const passwordWords = [
 ];
 const password = new RegExp(passwordWords.join("|").normalize("NFC"), "iu");
 const questionOfSudo = /^\[(?:sudo|судо)[\]:]/u;
-const code = /\b(?:(?:verification|authentication|security) code|passcode|pin|otp)\b/i;
+const code =
+  /\b(?:(?:verification|authentication|security|mfa|2fa|two-factor|one-time|token) ?code|passcode|pin|otp)\b/i;
 
 const isQuestion = (line: string) => /[:：៖]\s*$/u.test(line);
 
