@@ -131,6 +131,7 @@ export function freeClearedLines(terminal: Terminal): void {
 
 /** More than any script, or a flag that is written in tags, needs for one character. */
 const LONGEST_CELL = 32;
+const PALETTE_SIZE = 256;
 /** All terminals of an emulator share one class of lines. */
 const linesWithLimit = new WeakSet<StoredLine>();
 
@@ -157,6 +158,11 @@ export function limitRepetition(terminal: Terminal): void {
       params[0] = Math.min(params[0]!, limit());
       return false;
     });
+  }
+
+  // Set or ask for colours of the palette, and restore them. The emulator draws everything anew for each.
+  for (const id of [4, 104]) {
+    terminal.parser.registerOscHandler(id, (list) => list.split(";").length > 2 * PALETTE_SIZE);
   }
 
   const lineClass: StoredLine = Object.getPrototypeOf(core.buffer.lines.get(0));

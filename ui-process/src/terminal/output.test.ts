@@ -66,6 +66,8 @@ test("no printed sequence occupies the window, however often it asks for a step"
     [`a\x1b[${most}Z\x1b[Hend`, "end"],
     [`a\x1b[${most}b\x1b[H\x1b[Kend`, "end"],
     [`a${accents}b`, `a${accents.slice(0, 31)}b`],
+    [`\x1b]4;${"1;#ff0000;".repeat(100_000)}\x07end`, "end"],
+    [`\x1b]104;${"1;".repeat(100_000)}\x07end`, "end"],
     // What programs really ask for stays as it is.
     ["one\r\ntwo\r\nthree\x1b[2S", "three"],
     ["a\x1b[4b\x1b[2Ib", `aaaaa${" ".repeat(11)}b`],
