@@ -120,7 +120,10 @@ export class ServiceProcessServer {
         this.#shells.set(shellId, shell);
         this.#send("shell.onReady", { shellId, info });
       },
-      onShellIntegrationStatus: (status) => this.#send("shell.onShellIntegrationStatus", { shellId, status }),
+      onShellIntegrationStatus: (status) => {
+        output.flush();
+        this.#send("shell.onShellIntegrationStatus", { shellId, status });
+      },
       onOutput: (text) => output.write(text),
       onExit: (status) => {
         output.flush();

@@ -247,6 +247,7 @@ export class TerminalMediator {
         if (toSessionLogAfterDisconnect && failure.errorType === SESSION_ENDED)
           return observed.onDisconnect();
         delegate.onError(failure);
+        this.#scripts.cutOff();
         this.cleanUpAfterDisconnect();
         const { message, errorCode: code, errorType: type, isLoginRefused } = failure;
         this.onError.emit(new ConnectionError(message, { code, type, isLoginRefused }));

@@ -145,10 +145,14 @@ async function install(
   const end = ["CommandExited;", "ShellPromptEnds"];
   void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
   shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm(script.lines));
+  const isOver = waitForReports(output, reportSecret, end);
   // Ctrl+C would make the host forget all lines that the shell has not read yet.
-  void waitForReports(output, reportSecret, end).then(holdInput());
+  void isOver.then(holdInput());
   const failure = await answer;
-  return failure ? failed(failure) : { type: "succeeded" };
+  if (failure) return failed(failure);
+  // A snippet may wait for this, and would take the set-up's last prompts for the answer to its first line.
+  await isOver;
+  return { type: "succeeded" };
 }
 
 /** Nothing, if the host gives none in time. */

@@ -125,9 +125,17 @@ test(
   needsRoot("to make a user"),
   async (t) => {
     const { sshd, page } = await startLinkedSession(t);
-    await runInTerminal(page, "echo $((40+2))");
+    await page.evaluate(() =>
+      storeForUi.store.dispatch({
+        type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
+        payload: { script: "echo $((40+2)); sleep 600\necho soon\necho never" },
+        meta: { scope: "local" },
+      } as never),
+    );
+    await untilTerminalSays(page, /\n42/);
     await dropSessions(sshd);
     process.kill(sshd.pid);
+    await page.getByText(/^The snippet in ".+" was stopped$/).waitFor();
     await untilQueueIs(page, 0, 1);
     await untilQueueIs(page, 30_000, 1);
     await page.waitForFunction(() =>
@@ -135,7 +143,8 @@ test(
         ({ connectionProcess }) => connectionProcess === "error",
       ),
     );
-    assert.match(await terminalText(page), /\n42\n/);
+    // The second line waits for the first one.
+    assert.match(await terminalText(page), /sleep 600\n42\s*$/);
     assert.equal(await connectionFlow(page).count(), 0, "nothing covers the text of the last session");
     await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
     await untilQueueIs(page, 0, 0);
