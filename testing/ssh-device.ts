@@ -53,7 +53,7 @@ export async function startSshDevice(test: TestContext, habits: DeviceHabits = {
               const commands = typed.split("\r");
               typed = commands.pop()!;
               for (const command of commands) {
-                if (command !== "exit") shell.write("Router>");
+                shell.write("Router>");
                 onCommand?.(command, line);
               }
             });

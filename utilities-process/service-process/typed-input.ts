@@ -15,6 +15,8 @@ const prompt = /[^\p{L}\p{N}.!]$/u;
 const LONGEST_LINE = 1000;
 /** How long after the last key the end of a shell can still be its effect. */
 const EFFECT_MS = 30_000;
+/** Some devices print one more prompt before they hang up, so only one that stays shows that the session goes on. */
+const PARTING_MS = 500;
 
 /**
  * Tracks what is typed into a shell, so that a script never completes and runs a line that the user has only begun,
@@ -29,6 +31,7 @@ export class TypedInput {
   #hasSaidFarewell = false;
   /** The end of the output. It holds the prompt with what is typed there, and a command that was recalled. */
   #shown = "";
+  #printedAt = 0;
   /** A line has ended since the last key. */
   #isAnswered = false;
 
@@ -40,7 +43,8 @@ export class TypedInput {
   /** Stricter, for a connection whose end does not tell whether a shell has exited. */
   get hasAskedForEnd(): boolean {
     // "exit" may only have left an inner shell, or the settings of a device.
-    const isPromptedAgain = this.#isAnswered && prompt.test(this.lastLine);
+    const isPromptedAgain =
+      this.#isAnswered && prompt.test(this.lastLine) && performance.now() - this.#printedAt > PARTING_MS;
     return this.#hasSaidFarewell && this.mayHaveEndedShell && !isPromptedAgain;
   }
 
@@ -52,6 +56,7 @@ export class TypedInput {
   /** Takes what the shell prints. Only `hasAskedForEnd` and `lastLine` need it. */
   addOutput(text: string): void {
     this.#shown = (this.#shown + text.slice(-LONGEST_LINE)).slice(-LONGEST_LINE);
+    this.#printedAt = performance.now();
     this.#isAnswered ||= text.includes("\n");
   }
 

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
@@ -165,6 +166,7 @@ test('"exit" from an inner shell does not explain why the server goes away a lit
   const text = await shell.waitFor(/server=\d+[\s\S]*inner\$ $/);
   shell.sendData("exit\r");
   await shell.waitFor(/outer\$ $/, shell.output.length);
+  await delay(1000);
   process.kill(Number(/server=(\d+)/.exec(text)![1]));
   await shell.done;
   assert.deepEqual(ends, ["error: The server has closed the connection"]);
