@@ -1,4 +1,5 @@
 import { failureOf } from "#shared/failure.ts";
+import type { FileAttributes } from "#shared/files/file-entry.ts";
 
 /** An operation that the server has refused; `status` is SFTP's own code. */
 export class SftpError extends Error {
@@ -29,22 +30,11 @@ export const NO_CONNECTION = 6;
 export const CONNECTION_LOST = 7;
 export const UNSUPPORTED = 8;
 
-export interface SftpAttributes {
-  /** Includes the file type bits. */
-  mode: number;
-  uid: number;
-  gid: number;
-  size: number;
-  /** In seconds, as `mtime`. */
-  atime: number;
-  mtime: number;
-}
-
 export interface SftpEntry {
   filename: string;
   /** The entry as the server's `ls -l` would show it. */
   longname: string;
-  attrs: SftpAttributes;
+  attrs: FileAttributes;
 }
 
 type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
@@ -68,6 +58,6 @@ export function attributesOf({
   size = 0,
   atime = 0,
   mtime = 0,
-}: Partial<SftpAttributes>): SftpAttributes {
+}: Partial<FileAttributes>): FileAttributes {
   return { mode, uid, gid, size, atime, mtime };
 }

@@ -1,12 +1,12 @@
 import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
 import { hasStatus } from "#shared/failure.ts";
+import type { FileAttributes } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import {
   attributesOf,
   CONNECTION_LOST,
   PERMISSION_DENIED,
-  type SftpAttributes,
   type SftpEntry,
   SftpError,
   sftpAnswer,
@@ -127,7 +127,7 @@ export class SftpLinks {
   }
 
   /** Describes a link itself. */
-  async describe(path: string): Promise<SftpAttributes> {
+  async describe(path: string): Promise<FileAttributes> {
     const asking = this.#describeByServer(path);
     if (this.#areFollowed === false) return asking;
     const [attrs, target] = await Promise.all([asking, this.find(path)]);
@@ -169,9 +169,9 @@ export class SftpLinks {
     return sftpAnswer((answer) => this.#sftp.unlink(path, answer as never));
   }
 
-  async #describeByServer(path: string): Promise<SftpAttributes> {
+  async #describeByServer(path: string): Promise<FileAttributes> {
     return attributesOf(
-      await sftpAnswer<Partial<SftpAttributes>>((answer) => this.#sftp.lstat(path, answer)),
+      await sftpAnswer<Partial<FileAttributes>>((answer) => this.#sftp.lstat(path, answer)),
     );
   }
 
@@ -251,4 +251,4 @@ export class SftpLinks {
   }
 }
 
-const isLink = ({ mode }: SftpAttributes) => (mode & KIND_BITS) === LINK;
+const isLink = ({ mode }: FileAttributes) => (mode & KIND_BITS) === LINK;

@@ -1,12 +1,6 @@
 import type { SFTPWrapper } from "ssh2";
-import {
-  attributesOf,
-  END_OF_FILE,
-  type SftpAttributes,
-  type SftpEntry,
-  type SftpError,
-  sftpAnswer,
-} from "./sftp-answer.ts";
+import type { FileAttributes } from "#shared/files/file-entry.ts";
+import { attributesOf, END_OF_FILE, type SftpEntry, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
 import { SftpLinks } from "./sftp-links.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
@@ -96,9 +90,9 @@ export class Sftp {
   }
 
   /** Describes a link itself, unless `followsLinks` is set. */
-  async stat(path: string, { followsLinks = false } = {}): Promise<SftpAttributes> {
+  async stat(path: string, { followsLinks = false } = {}): Promise<FileAttributes> {
     if (!followsLinks) return this.#links.describe(path);
-    return attributesOf(await sftpAnswer<SftpAttributes>((answer) => this.#sftp.stat(path, answer)));
+    return attributesOf(await sftpAnswer<FileAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
   /** Whether the server has shown that it renames what a link leads to, and not the link itself. */

@@ -28,6 +28,7 @@ const uses: Record<DependencyKind, readonly Relation[]> = {
     ["host_snippets", "host"],
   ],
 };
+
 /** The records outside a transfer that use what it takes to another vault. */
 export class LeftBehind {
   readonly #collections: Collections;
