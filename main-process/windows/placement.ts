@@ -28,16 +28,19 @@ export function placeByFocusedWindow(
     height: within(bounds.height, minimum.height, maximum.height),
   };
   const { width, height } = fitToScreen(wanted, area);
+  // The title bar lies above the window's place, and could not be reached beyond the top of the screen.
+  const y = placeOnAxis(bounds.y, height, area.y, area.height, STEP);
   return {
     x: placeOnAxis(bounds.x, width, area.x, area.width),
-    y: placeOnAxis(bounds.y, height, area.y, area.height),
+    y,
     width,
-    height,
+    height: Math.min(height, area.y + area.height - y),
   };
 }
 
-/** A step further than the focused window; back at the start of the screen when it would stick out. */
-function placeOnAxis(focusedStart: number, size: number, areaStart: number, areaSize: number): number {
-  const start = Math.max(focusedStart, areaStart) + STEP;
-  return start + size <= areaStart + areaSize ? start : areaStart;
+/** A step further than the focused window; back towards the start of the screen when it would stick out. */
+function placeOnAxis(focusedStart: number, size: number, areaStart: number, areaSize: number, room = 0) {
+  const start = Math.max(focusedStart, areaStart);
+  const isWithin = start + STEP + size <= areaStart + areaSize;
+  return isWithin ? start + STEP : Math.min(start, areaStart + room);
 }
