@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { answer } from "#testing/connection-flow.ts";
+import { startWithManyHosts } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
@@ -103,3 +104,16 @@ test(
     });
   },
 );
+
+test("the open tabs are in view below many hosts", async (t) => {
+  const { page } = await startWithManyHosts(t, 50);
+  await openShells(page, "open");
+  await page.keyboard.press("Control+J");
+  const tab = paletteOf(page).getByRole("option", { name: "open" });
+  const endOf = async (element: Locator) => {
+    const { y, height } = (await element.boundingBox())!;
+    return y + height;
+  };
+  await tab.waitFor();
+  assert.ok((await endOf(tab)) <= (await endOf(paletteOf(page).getByRole("listbox"))));
+});

@@ -78,10 +78,14 @@ export function PaletteResults({ combobox, groups, query, isJumpTo, isOverTermin
     overscan: 3,
   });
   const isPointed = useRef(false);
+  const shownQuery = useRef<string>(undefined);
   useLayoutEffect(() => {
+    // "Jump to" begins at the first tab, and the others stand below it.
+    const align = query === shownQuery.current ? "auto" : "start";
+    shownQuery.current = query;
     // A row that the pointer has selected is in view; scrolling would bring the next one under the pointer.
     if (selected === 0 && !isPointed.current) list.current!.scrollTop = 0;
-    else if (!isPointed.current) virtualizer.scrollToIndex(selected);
+    else if (!isPointed.current) virtualizer.scrollToIndex(selected, { align });
     isPointed.current = false;
   }, [selected, query, virtualizer]);
 
