@@ -5,8 +5,9 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
+import type { TransferBehavior } from "#shared/files/transfer.ts";
 import { readTree } from "#testing/file-trees.ts";
-import { testHost } from "#testing/ssh-connection.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
@@ -89,4 +90,45 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   await once(serviceHost.process, "exit");
   const kept = [edited, untouched, discarded].map(({ tempDirectoryPath }) => existsSync(tempDirectoryPath));
   assert.deepEqual(kept, [true, true, false]);
+});
+
+test("neither a retry nor a second copy of the same file undoes what has been written since without a question", async (t) => {
+  const { open, files, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const remote = await open(host, { shared: "first" });
+  const { folder } = remote;
+  const edit = async (text: string): Promise<OpenedFile> => {
+    const transfer = await files.download(folder, "shared", "the host");
+    assert.deepEqual(await run(transfer), []);
+    const { path } = transfer.description.destination;
+    writeFileSync(join(path, "shared"), text);
+    return { tempDirectoryPath: path, filename: "shared" };
+  };
+  const upload = (file: OpenedFile, behavior: TransferBehavior) =>
+    files.upload(file, folder, answering({ shared: behavior }));
+
+  const copies = [await edit("one"), await edit("another")] as const;
+  const uploads = [upload(copies[0], "replace"), upload(copies[1], "skip")];
+  const [, second] = await Promise.allSettled(uploads.map(async (transfer) => run(await transfer)));
+  assert.ok(second?.status === "rejected" && second.reason instanceof SftpUserError);
+  assert.deepEqual(readTree(folder.path), { shared: "one" });
+
+  const large = "x".repeat(8_000_000);
+  const file = await edit(large);
+  for (const behavior of ["skip", "replace"] as const) {
+    const transfer = await upload(file, behavior);
+    const halfway = relay.holdAfter(1_000_000);
+    const failures = run(transfer);
+    await halfway;
+    relay.cut();
+    assert.match((await failures).join(), /Connection lost/);
+    await remote.finished;
+    writeFileSync(join(folder.path, "shared"), "from a colleague");
+    await remote.reconnect(testConnection(t, host).connection, client);
+    assert.deepEqual(await run(transfer), behavior === "skip" ? ["closed"] : []);
+    assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "from a colleague" : large });
+    writeFileSync(join(folder.path, "shared"), "one");
+  }
 });

@@ -24,6 +24,8 @@ export class OpenedFiles {
   #onLeft: (tempDirectoryPath: string) => void;
   /** By temporary folder. */
   #watchers = new Map<string, OpenedFileWatcher>();
+  /** Each settles when the last upload to a host's file has stopped, if only for the user to retry it. */
+  #uploads = new Map<string, Promise<void>>();
 
   /** `onLeft` is called for each file that is not watched here any more, but stays on disk. */
   constructor({
@@ -72,41 +74,22 @@ export class OpenedFiles {
     destination: SftpSession,
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
-    const source = this.#folderOf(file);
-    const watcher = this.#tryToWatch(file);
-    const version = watcher?.version;
-    const { filename, tempDirectoryPath } = file;
-    const origin = readOrigin(tempDirectoryPath);
-    const remotePath = origin?.remotePath ?? destination.fullPath(filename);
-    const findRemoteVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
-    if (origin && (await findRemoteVersion()) !== origin.remoteVersion) {
-      const question = {
-        text: filename,
-        isSingle: true,
-        isDirectory: false,
-        doubt: "changedByOthers",
-      } as const;
-      if ((await requestTransfer(question)).behavior !== "replace") throw new SftpUserError();
+    const origin = readOrigin(this.#folderOf(file).currentPath);
+    const remotePath = origin?.remotePath ?? destination.fullPath(file.filename);
+    // The file may have been opened twice. The second copy must find what the first has made of it.
+    const place = `${destination.sessionId} ${remotePath}`;
+    const earlier = this.#uploads.get(place);
+    const { promise: stopped, resolve: stop } = Promise.withResolvers<void>();
+    this.#uploads.set(place, stopped);
+    await earlier;
+    try {
+      const stream = await this.#makeUpload(file, destination, remotePath, requestTransfer);
+      stream.subscribe(({ type }) => type !== "progress" && type !== "skip" && stop());
+      return stream;
+    } catch (error) {
+      stop();
+      throw error;
     }
-    const folder = destination.clone(posix.dirname(remotePath));
-    const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
-    const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
-    let isSkipped = false;
-    const beforeEnd = async () => {
-      if (!origin || isSkipped) return;
-      const remoteVersion = await findRemoteVersion().catch(() => origin.remoteVersion);
-      saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
-    };
-    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
-      mode: origin?.remoteMode,
-      beforeEnd,
-    });
-    stream.subscribe(({ type }) => {
-      isSkipped ||= type === "skip";
-      // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
-      if (type === "end") queueMicrotask(() => watcher?.markSent(isSkipped ? "" : version));
-    });
-    return stream;
   }
 
   /** Until an upload, the file counts as having unsent changes. */
@@ -159,6 +142,57 @@ export class OpenedFiles {
     const temp = TempLoaderSession.connect();
     if (!temp.isTempFolder(tempDirectoryPath)) throw new SftpTransferError("This is no opened file.");
     return temp.clone(tempDirectoryPath);
+  }
+
+  async #makeUpload(
+    file: OpenedFile,
+    destination: SftpSession,
+    remotePath: string,
+    requestTransfer: RequestTransfer,
+  ): Promise<TransferStream> {
+    const source = this.#folderOf(file);
+    const watcher = this.#tryToWatch(file);
+    const version = watcher?.version;
+    const { filename, tempDirectoryPath } = file;
+    const origin = readOrigin(tempDirectoryPath);
+    const findRemoteVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
+    let replaceable = origin?.remoteVersion;
+    const mayReplace = async () => {
+      if (!origin) return true;
+      const remoteVersion = await findRemoteVersion();
+      if (remoteVersion === replaceable) return true;
+      const question = {
+        text: filename,
+        isSingle: true,
+        isDirectory: false,
+        doubt: "changedByOthers",
+      } as const;
+      const answer = await requestTransfer(question).catch(() => undefined);
+      if (answer?.behavior !== "replace") return false;
+      replaceable = remoteVersion;
+      return true;
+    };
+    if (!(await mayReplace())) throw new SftpUserError();
+    const folder = destination.clone(posix.dirname(remotePath));
+    const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
+    const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
+    let isSkipped = false;
+    const beforeEnd = async () => {
+      if (!origin || isSkipped) return;
+      const remoteVersion = await findRemoteVersion().catch(() => origin.remoteVersion);
+      saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
+    };
+    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
+      mode: origin?.remoteMode,
+      mayRetry: mayReplace,
+      beforeEnd,
+    });
+    stream.subscribe(({ type }) => {
+      isSkipped ||= type === "skip";
+      // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
+      if (type === "end") queueMicrotask(() => watcher?.markSent(isSkipped ? "" : version));
+    });
+    return stream;
   }
 
   async #remove(folder: string): Promise<void> {

@@ -39,6 +39,8 @@ export interface TransferItemData {
 interface TransferOptions extends WritingOptions {
   /** Asked before an old folder gives way to a new one of which parts were skipped. */
   requestTransfer?: RequestTransfer;
+  /** Asked before each further run. The copy is closed if not. */
+  mayRetry?: () => Promise<boolean>;
   /** Awaited before the copy reports its end. Must not reject. */
   beforeEnd?: () => Promise<void>;
 }
@@ -75,6 +77,7 @@ export class TransferStream {
   /** How items have failed of which the user wants to hear no more. */
   #passedOver = new Set<string>();
   #requestTransfer: RequestTransfer | undefined;
+  #mayRetry: (() => Promise<boolean>) | undefined;
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
@@ -88,11 +91,12 @@ export class TransferStream {
     source: SftpSession,
     destination: SftpSession,
     items: TransferItemData[],
-    { requestTransfer, beforeEnd, ...options }: TransferOptions = {},
+    { requestTransfer, mayRetry, beforeEnd, ...options }: TransferOptions = {},
   ) {
     this.source = source;
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
+    this.#mayRetry = mayRetry;
     this.#beforeEnd = beforeEnd;
     this.#writer = new DestinationWriter({
       source,
@@ -174,7 +178,7 @@ export class TransferStream {
     if (this.#running || this.#closed.signal.aborted) return;
     this.progress.watch();
     this.#running = this.#run().then(async (deferredFiles) => {
-      if (deferredFiles.length === 0) await this.#beforeEnd?.();
+      if (deferredFiles.length === 0 && !this.#closed.signal.aborted) await this.#beforeEnd?.();
       this.#running = undefined;
       this.progress.rest();
       if (this.#closed.signal.aborted) return;
@@ -240,6 +244,10 @@ export class TransferStream {
 
   /** Gives the failures that wait for the user. */
   async #run(): Promise<DeferredFile[]> {
+    if (this.#hasRun && !(await this.#mayRunAgain())) {
+      void this.close();
+      return [];
+    }
     for (;;) {
       await this.#writer.removeLeftovers();
       const failed = await this.#runOnce();
@@ -253,6 +261,15 @@ export class TransferStream {
       if (passedOver.length > 0) this.skipItems(passedOver.map(({ source }) => source.path));
       if (deferredFiles.length > 0 || passedOver.length === 0) return deferredFiles;
     }
+  }
+
+  /** An old file that the last run has cut short holds nothing that anybody would miss. */
+  async #mayRunAgain(): Promise<boolean> {
+    const hasCutShort = this.#failures.values().some((error) => error instanceof CutShortError);
+    if (!this.#mayRetry || this.#toTransfer.files.size === 0 || hasCutShort) return true;
+    await this.#writer.removeLeftovers();
+    // What cannot be found out fails the run, too.
+    return this.#mayRetry().catch(() => true);
   }
 
   /** Gives the nodes whose failures end the run. */
