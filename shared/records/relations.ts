@@ -88,6 +88,9 @@ export const placeRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
 /** They give nothing away. A jump host that is left out would be bypassed, so connections refuse those of other vaults. */
 const harmlessTargets: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOSTS, SyncSetName.TAGS]);
 
+/** They do something on a host with the user's own login, so a shared one may name only a host of its own vault. */
+const hostUsers: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOST_SNIPPETS, SyncSetName.PF_RULES]);
+
 /**
  * Whether what a record names through a relation can count for it, as far as their vaults tell. In a shared vault, a
  * record uses only what lies there or in the user's personal vault: else whoever edits any vault of a user could have the
@@ -101,10 +104,12 @@ export function isInForce(
 ): boolean {
   const [from, to] = [vaultKeyOf(record), vaultKeyOf(target)];
   if (from === to) return true;
-  if (from === null || to === null) return placeRelations[set] !== relation;
+  const usesHost = relation === "host" && hostUsers.has(set);
+  if (from === null) return placeRelations[set] !== relation;
+  if (to === null) return placeRelations[set] !== relation && !usesHost;
   // Only records that no service has seen yet lack the key of the team's default vault.
   if (from === DEFAULT_TEAM_VAULT_KEY || to === DEFAULT_TEAM_VAULT_KEY) return true;
-  return harmlessTargets.has(setRelations[set][relation]!);
+  return harmlessTargets.has(setRelations[set][relation]!) && !usesHost;
 }
 
 /** Refers, within a push, to a record that the server does not know yet. */

@@ -147,8 +147,8 @@ export class RecordReader {
     return this.#build<SnippetFields>("snippets", reference, (_, snippet) => ({
       package: this.snippetsPackage(this.#targetOf(snippet, "package")),
       targetHosts: findStatements(this.#collections, "host_snippets", snippet.attributes)
-        .flatMap(({ attributes }) => this.#collections.hosts.findById(attributes.host as Reference) ?? [])
-        .map(({ attributes }) => new HostReference(this.hostReference(attributes))),
+        .flatMap((link) => this.#targetOf(link, "host") ?? [])
+        .map((host) => new HostReference(this.hostReference(host))),
     }));
   }
 
@@ -159,8 +159,8 @@ export class RecordReader {
   }
 
   portForwardingRule(reference: unknown) {
-    return this.#build<PortForwardingRuleFields>("pf_rules", reference, (row, rule) => ({
-      host: this.host(row.host),
+    return this.#build<PortForwardingRuleFields>("pf_rules", reference, (_, rule) => ({
+      host: this.host(this.#targetOf(rule, "host")),
       interaction_date: this.#dates.getPfInteraction(rule.attributes.local_id),
       // A row's `status` is its sync status, whereas a rule's tells whether it is running.
       status: null,

@@ -3,6 +3,7 @@ import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
@@ -170,6 +171,33 @@ test("what a record of a shared vault names elsewhere is neither used nor change
         assert.deepEqual(rows(), before, message);
       }
     }
+  }
+});
+
+test("what others have planted in their vaults runs nothing on a host elsewhere, with a login that is not theirs", async (t) => {
+  const { store } = await TestDevice.open(t, "here", new TestCloud(t), syncOptions("v5"));
+  const others = { is_shared: true, encrypted_with: 8 };
+  for (const [home, isOwn] of [
+    [others, true],
+    [TEAM_VAULT, false],
+    [PERSONAL_VAULT_TARGET_STATE, false],
+  ] as const) {
+    const host = new Host({ ...home, label: "prod", ssh_config: {} });
+    await store.setHost(host);
+    const snippet = new Snippet({ ...others, script: "theirs", targetHosts: [host] });
+    await store.setSnippet(snippet);
+    store.hostSnippetsRepository.saveForSnippet(snippet);
+    const rule = new PortForwardingRule({ ...others, local_port: 80, pf_type: "Dynamic Rule", host });
+    await store.setPortForwardingRule(rule);
+    assert.equal(store.getSnippet(snippet)!.targetHosts!.length, Number(isOwn));
+    assert.equal(store.getPortForwardingRule(rule)!.isValid, isOwn);
+    // The user's own ones run wherever the user wants it.
+    for (const record of [snippet, rule]) Object.assign(record, PERSONAL_VAULT_TARGET_STATE);
+    await store.setPortForwardingRule(rule);
+    await store.setSnippet(snippet);
+    store.hostSnippetsRepository.saveForSnippet(snippet);
+    assert.equal(store.getSnippet(snippet)!.targetHosts!.length, 1);
+    assert.equal(store.getPortForwardingRule(rule)!.isValid, true);
   }
 });
 

@@ -3,6 +3,7 @@ import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { leaveGroup } from "#shared/records/leave-group.ts";
+import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
@@ -70,6 +71,24 @@ test("a host keeps what it logs in with when one device takes it out of a group 
       assert.deepEqual([is_shared, login.password], [false, "secret of a group"], `${isMoveFirst}`);
     }
   }
+});
+
+test("a rule that names a host elsewhere moves without one, and stays when that host moves", async (t) => {
+  const { store } = (await openDevices(t)).here;
+  const place = { is_shared: true, encrypted_with: 8 };
+  const host = new Host({ ...TEAM_VAULT, label: "host" });
+  await store.setHost(host);
+  for (const label of ["moved", "left"])
+    await store.setPortForwardingRule(new PortForwardingRule({ ...place, label, host }));
+  await moveRecords(store, PERSONAL, [store.getPortForwardingRules()[0]!]);
+  await moveRecords(store, PERSONAL, store.getHosts());
+  const labelsOf = (records: { label: string; is_shared: boolean }[]) =>
+    records.map(({ label, is_shared }) => [label, is_shared]);
+  assert.deepEqual(labelsOf(store.getHosts()), [["host", false]]);
+  assert.deepEqual(labelsOf(store.getPortForwardingRules()), [
+    ["moved", false],
+    ["left", true],
+  ]);
 });
 
 test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {

@@ -11,6 +11,7 @@ import {
 } from "#shared/vaults/transfer.ts";
 import { fetchRecord, findRow } from "../../records/stored-records.ts";
 import type { Reference } from "../../storage/reference.ts";
+import { findUsers } from "../../storage/relations-in-force.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 type RelatedEntitiesMap = { [Kind in TransferKind]: Transferable<Kind>[] };
@@ -123,12 +124,13 @@ export class EntityGraph {
       case "host":
         this.#leaveGroupBehind(record, record.group);
         this.#addSettings(record);
-        for (const { attributes } of this.#context.store.pfRulesRepository.filterBasedOn("host", record)) {
+        for (const { attributes } of findUsers(this.#context.store.collections, "pf_rules", "host", record)) {
           this.#follow("portForwardingRule", attributes);
         }
         break;
       case "portForwardingRule":
-        record.host = this.#follow("host", record.host) ?? record.host;
+        // A rule whose host is out of reach holds an empty one.
+        if (record.host.local_id) record.host = this.#follow("host", record.host) ?? record.host;
         break;
       case "identity":
         record.ssh_key = this.#follow("sshKey", record.ssh_key);
