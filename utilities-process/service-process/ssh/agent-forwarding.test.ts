@@ -27,6 +27,24 @@ test("programs on the host see the variables and log in with the forwarded key",
   assert.doesNotMatch(open.output, new RegExp(privateKey.slice(40, 60)));
 });
 
+test("the agent on a shared host has only the keys of its own vault, and that on a personal host has all", async (t) => {
+  const provider = makeSshProvider(t);
+  const places = { personal: {}, shared: { is_shared: true, encrypted_with: 7 } };
+  const countKeysOn = async (place: object) => {
+    const { host } = await startTestHost(t);
+    const ssh_config = { ...host.ssh_config, ...environment };
+    const { connection } = testConnection(t, { ...host, ...place, ssh_config } as never);
+    const open = await openShell(provider, connection);
+    open.sendData('echo "[$(ssh-add -l | wc -l) keys]"\r');
+    await open.waitFor(/\[\d+ keys\]/);
+    return Number(/\[(\d+) keys\]/.exec(open.output)![1]);
+  };
+  const { personal, shared } = places;
+  const counts: number[] = [];
+  for (const place of [personal, shared, shared, personal]) counts.push(await countKeysOn(place));
+  assert.deepEqual(counts, [1, 1, 2, 4]);
+});
+
 test("a server that refuses all of that still gives a shell, with or without a terminal", async (t) => {
   const { host } = await startTestHost(t, ["AllowAgentForwarding no", "PermitTTY no"]);
   const provider = makeSshProvider(t);

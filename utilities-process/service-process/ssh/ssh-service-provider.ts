@@ -19,6 +19,8 @@ import type {
   SshLogin,
   SshLoginProvider,
 } from "#shared/connecting/service-provider.ts";
+import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
+import type { Placed } from "#shared/vaults/vault-record.ts";
 import { encodeWithCharset, isUtf8 } from "../charsets.ts";
 import type { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import {
@@ -37,8 +39,11 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
   #sessionLogs: SessionLogRegistry;
   #chain = new HostChainConnector(this);
   #logins = new Map<string, HostLogin>();
-  /** Keys that one session has added stay available to the agents of later ones. */
-  #agentStorage = new SshAgentStorage();
+  /**
+   * Keys that one session has added stay available to the agents of later ones, by vault. Whoever edits a shared host
+   * decides on its agent, which gets no keys of hosts elsewhere; that of a personal host gets all.
+   */
+  #agentStorages = new Map<number | null, SshAgentStorage>();
   #agentKeys = new Map<string, KeyEntry>();
 
   constructor({ services, sessionLogs }: { services: SshServices; sessionLogs: SessionLogRegistry }) {
@@ -79,7 +84,8 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const { login } = use;
       const { charset, agent_forwarding } = login.config;
       // An unreadable key was already reported by the login, which then succeeded with another method.
-      if (agent_forwarding && login.agentKey) await this.#addToAgent(login.agentKey).catch(() => {});
+      if (agent_forwarding && login.agentKey)
+        await this.#addToAgents(login.agentKey, connection.host).catch(() => {});
       let channel: ShellChannel | undefined;
       const output = new ShellOutput({
         connection,
@@ -99,7 +105,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
             ptyOptions: { ...ptyOptions, isUtf8: isUtf8(charset) },
             agentOptions: agent_forwarding
               ? {
-                  storage: this.#agentStorage,
+                  storage: this.#agentStorageOf(connection.host),
                   onSignCallback: (publicKey, data) => this.#signForAgent(login, publicKey, data),
                 }
               : undefined,
@@ -254,14 +260,22 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     return use;
   }
 
-  async #addToAgent(key: KeyEntry): Promise<void> {
+  #agentStorageOf(host: Placed): SshAgentStorage {
+    const vaultKey = vaultKeyOf(host);
+    const storage = this.#agentStorages.get(vaultKey) ?? new SshAgentStorage();
+    this.#agentStorages.set(vaultKey, storage);
+    return storage;
+  }
+
+  async #addToAgents(key: KeyEntry, host: Placed): Promise<void> {
     const { privateKey, publicKey, passphrase } = key;
+    const storages = new Set([host, PERSONAL_VAULT_TARGET_STATE].map((each) => this.#agentStorageOf(each)));
     if (privateKey) {
-      await this.#agentStorage.addKey({ privateKey, password: passphrase });
+      for (const storage of storages) await storage.addKey({ privateKey, password: passphrase });
       this.#agentKeys.set((await openPrivateKey(privateKey, passphrase)).publicKey.toString("base64"), key);
     }
     if (publicKey) {
-      await this.#agentStorage.addKey({ publicKey });
+      for (const storage of storages) await storage.addKey({ publicKey });
       this.#agentKeys.set(publicKey.trim().split(/\s+/)[1] ?? "", key);
     }
   }
