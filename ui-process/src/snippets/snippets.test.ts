@@ -68,7 +68,7 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     await scriptField.focus();
     await form("New Snippet").getByRole("combobox", { name: "Package" }).fill("Chores");
     await marked.waitFor();
-    await page.keyboard.press("Enter");
+    await page.keyboard.press("Tab");
     await form("New Snippet").getByRole("button", { name: "Remove" }).waitFor();
     await scriptField.fill(script);
     await untilStored(`Chores/Sign: ${script}`);

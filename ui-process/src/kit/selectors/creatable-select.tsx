@@ -1,6 +1,6 @@
 import Chip from "@mui/material/Chip";
 import { createFilterOptions } from "@mui/material/useAutocomplete";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { defineStyles } from "../define-styles.ts";
 import { InputField } from "../forms/input-field.tsx";
 import { CloseIcon } from "../icons/interface-icons.tsx";
@@ -99,10 +99,13 @@ export function CreatableSelect({
   }, [isMulti, value[0]]);
 
   const text = typed?.trim() ?? "";
-  const offered = findOptions(isMulti ? options.filter((option) => !value.includes(option)) : [...options], {
+  const found = findOptions(isMulti ? options.filter((option) => !value.includes(option)) : [...options], {
     inputValue: text,
     getOptionLabel: (option) => option,
   });
+  // Enter chooses the first option, which must not be another one that merely holds the typed name.
+  const known = found.find((option) => isSame(option, text));
+  const offered = known ? [known, ...found.filter((option) => option !== known)] : found;
   const canCreate = text !== "" && isValidNewOption(text);
   const count = offered.length + Number(canCreate);
   const isListShown = isOpen && !isDisabled && (count > 0 || noOptionsMessage !== "");
@@ -126,7 +129,6 @@ export function CreatableSelect({
   const leave = () => {
     // The whole window has lost the focus, and the user will go on here.
     if (document.activeElement === input.current) return;
-    const known = offered.find((option) => isSame(option, text));
     if (isMulti && (known || canCreate)) props.onAdd(known ?? text, !known);
     close();
   };
@@ -189,6 +191,11 @@ export function CreatableSelect({
         slotProps={{
           htmlInput: {
             ...combobox.inputProps,
+            onKeyDown(event: KeyboardEvent) {
+              // A form that closes takes no typed text along, but whoever goes on to the next field has chosen.
+              if (event.key === "Tab" && text && !isMulti) combobox.press("Enter");
+              else combobox.inputProps.onKeyDown(event);
+            },
             "aria-label": label,
             spellCheck: false,
             onFocus() {

@@ -82,20 +82,22 @@ test("tags filter hosts, and are renamed and removed wherever the user may chang
 test("a typed tag is kept when its field is left, unless it may be the beginning of another", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "tagged", tags: ["Zurich", "prod"] }) });
+  await saveRecord(page, "SAVE_HOST", {
+    host: new Host({ label: "tagged", tags: ["Zurich", "preprod", "prod"] }),
+  });
   await saveRecord(page, "SAVE_HOST", { host: new Host({ label: "new", address: "192.0.2.1" }) });
   await editRecord(page, "new");
   for (const [text, key] of [
     ["lab", "Tab"],
     ["pro", "Tab"],
     ["typo", "Escape"],
-    ["PROD", "Tab"],
+    ["PROD", "Enter"],
     ["Zürich", "Enter"],
   ] as const) {
     await panel(page).getByLabel("Tags").fill(text);
     await page.keyboard.press(key);
   }
-  await untilTagged(page, { tagged: "Zurich prod", new: "Zürich lab prod" });
+  await untilTagged(page, { tagged: "Zurich preprod prod", new: "Zürich lab prod" });
 
   // The click that ends the typing does its own work, too.
   const connect = panel(page).getByRole("button", { name: "Connect", exact: true });
@@ -103,5 +105,5 @@ test("a typed tag is kept when its field is left, unless it may be the beginning
   await panel(page).getByLabel("Tags").fill("late");
   await connect.click();
   await connectionFlow(page).waitFor();
-  await untilTagged(page, { tagged: "Zurich prod", new: "Zürich lab late prod" });
+  await untilTagged(page, { tagged: "Zurich preprod prod", new: "Zürich lab late prod" });
 });
