@@ -148,6 +148,7 @@ test("a form of a stored host", async (t) => {
   await t.test("tells two groups of one name apart", async () => {
     const addGroup = async (label: string, parent_group?: GroupFields) =>
       (await saveRecord(page, "SAVE_GROUP", new Group({ label, parent_group }))) as GroupFields;
+    await addGroup("Alive");
     await addGroup("web", await addGroup("Staging"));
     const live = await addGroup("web", await addGroup("Live"));
     await edit(page, "delta");
@@ -161,8 +162,14 @@ test("a form of a stored host", async (t) => {
     await field(page, "Parent Group").click();
     await page.keyboard.press("End");
     await page.keyboard.press("Enter");
-    await close(page);
+    await untilSaved(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.local_id, live.local_id);
+
+    // "Live" also stands in "Alive", which comes first.
+    await field(page, "Parent Group").fill("Live");
+    await page.keyboard.press("Enter");
+    await close(page);
+    assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
   });
 
   await t.test("keeps another window's change beside its own, and closes when the host is gone", async () => {

@@ -84,7 +84,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const [isFocused, setFocused] = useState(false);
   const [isListWanted, setListWanted] = useState(false);
   const [typed, setTyped] = useState<string>();
-  const [wanted, setHighlighted] = useState(0);
+  const [wanted, setHighlighted] = useState<number>();
   const isAnswered = useRef(false);
   const isCreating = useRef(false);
 
@@ -94,6 +94,11 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const { rows, numberOfSuggestions } = useMemo(
     () => getRows(entityOptions, text, canCreate),
     [entityOptions, text, canCreate],
+  );
+  // Enter must not choose another one that merely holds the typed name.
+  const start = Math.max(
+    0,
+    rows.findIndex((row) => !isCreateRow(row) && getOptionLabel(row) === text.trim()),
   );
   const isListShown = isFocused && isListWanted && !props.disabled && rows.length > 0;
   const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
@@ -123,7 +128,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     // From the form of the new record, the focus comes back by itself: Enter must not choose another one then.
     setListWanted(!isCreating.current);
     isCreating.current = false;
-    setHighlighted(0);
+    setHighlighted(undefined);
     events.focused();
   };
   const onBlur = () => {
@@ -138,7 +143,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const combobox = useCombobox({
     isOpen: isListShown,
     count: rows.length,
-    highlighted: Math.min(wanted, rows.length - 1),
+    highlighted: Math.min(wanted ?? start, rows.length - 1),
     onHighlight: setHighlighted,
     onChoose: choose,
     onClose: () => input.current?.blur(),
@@ -224,7 +229,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
         onChange={({ target }) => {
           setTyped(target.value);
           setListWanted(true);
-          setHighlighted(0);
+          setHighlighted(undefined);
         }}
       />
       {hasOverlay && (
