@@ -49,6 +49,7 @@ function vaultsPage(page: Page) {
 test("the Vaults page, in the programs of an owner and a member", { timeout: 600_000 }, async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service, "ada");
+  await team.add("abob");
   const [carol, bob] = [await team.add("carol"), await team.addWaiting("bob")];
   await team.addWaiting("dave");
   await carol.store.setHost(new Host({ label: "team host", address: "a", ...carol.inVault("Team") }));
@@ -94,8 +95,8 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
       await keyboard.type("DAV");
       await ada.page.getByRole("listbox").getByText("dave@example.com").waitFor();
       assert.deepEqual(await ada.page.getByRole("option").allTextContents(), ["InviteDAV"]);
-      await ada.picker.fill("BO");
-      await ada.page.getByRole("option", { name: "bob" }).waitFor();
+      await ada.picker.fill("BOB@example.com");
+      await ada.page.getByRole("option", { name: "abob" }).waitFor();
       await keyboard.press("Enter");
       await ada.choose("bob", "can view");
 
@@ -172,7 +173,12 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
       await ada.page.getByRole("option", { name: "Team" }).click();
       await ada.save();
       await ada.vault("Operations").waitFor();
-      assert.deepEqual(await rolesIn("Operations"), ["ada Editor", "bob Member", "carol Editor"]);
+      assert.deepEqual(await rolesIn("Operations"), [
+        "abob Editor",
+        "ada Editor",
+        "bob Member",
+        "carol Editor",
+      ]);
     },
   );
 

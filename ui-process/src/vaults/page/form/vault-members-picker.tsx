@@ -59,13 +59,18 @@ export function VaultMembersPicker({ page, draft }: { page: VaultsController; dr
   const search = text.trim().toLowerCase();
   const matches = ({ email, full_name }: Person) =>
     [email, full_name].some((name) => name.toLowerCase().includes(search));
+  const isNamed = ({ email, full_name }: Person) =>
+    [email, full_name].some((name) => name.toLowerCase() === search);
   const people: Person[] = [
     page.user,
     ...teammates
       .filter(({ user_id, is_access_granted }) => is_access_granted && user_id !== page.user.user_id)
       .map(({ user_id, email, full_name }) => ({ user_id, email, full_name })),
   ];
-  const offered = people.filter((person) => matches(person) && !findMember(draft.members, person));
+  // Enter chooses the first one: whoever is named exactly, not somebody whose address merely holds that name.
+  const offered = people
+    .filter((person) => matches(person) && !findMember(draft.members, person))
+    .sort((one, other) => Number(isNamed(other)) - Number(isNamed(one)));
   const pending = teammates.filter((member) => !member.is_access_granted && matches(member));
   const sources = page.presentedVaults.filter(
     (vault) => !search && vault.id !== draft.id && extractVisibleVaultMembers(vault).length > 0,
