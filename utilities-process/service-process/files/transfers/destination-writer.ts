@@ -17,6 +17,8 @@ export class DestinationWriter {
   #files: FileCopier;
   /** The items that are to replace others, by name, with the name under which each grows. */
   #replacing = new Map<string, string>();
+  /** Whether a folder may take the place of another. Asked before the first one is made. */
+  #canReplace: Promise<boolean> | undefined;
   /** Those that have been begun, by their folded paths. */
   #links = new Map<string, Placed>();
   /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
@@ -53,6 +55,10 @@ export class DestinationWriter {
   async makeFolder(folder: Placed): Promise<void> {
     const { client } = this.#destination;
     const path = this.#pathOf(folder);
+    if (this.#replacing.has(folder.destination)) {
+      this.#canReplace ??= this.#places.canRename("rename");
+      if (!(await this.#canReplace)) throw new Error("The server does not let folders be replaced");
+    }
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
     await client.mkdir(path).catch(async (error) => {
       let attrs = await this.#findInTheWay(path);

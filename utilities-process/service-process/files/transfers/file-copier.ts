@@ -138,7 +138,7 @@ export class FileCopier {
     const old = await this.#findOldFile(file, path);
     this.#closed.throwIfAborted();
     if (!old) {
-      this.#canGrowBeside ??= this.#places.canRename();
+      this.#canGrowBeside ??= this.#places.canRename("renameOver");
       if (!(await this.#canGrowBeside)) throw new OnlyInPlace();
     }
     const failWith = (isReason: (error: unknown) => boolean) => (error: unknown) => {

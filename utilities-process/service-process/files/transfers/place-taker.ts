@@ -108,9 +108,9 @@ export class PlaceTaker {
   }
 
   /** Some servers let nobody rename a file, or have no hidden names. They say so even of one that does not exist. */
-  canRename(): Promise<boolean> {
+  canRename(operation: "rename" | "renameOver"): Promise<boolean> {
     const [from, to] = [temporaryName(), temporaryName()].map((name) => this.#destination.fullPath(name));
-    return this.#destination.client.renameOver(from!, to!).then(
+    return this.#destination.client[operation](from!, to!).then(
       () => true,
       (error) => !isForbidden(error),
     );

@@ -232,6 +232,21 @@ test("new files and links also reach a server that lets nobody rename them, or h
   assert.ok(!readdirSync(folder).includes("given up"));
 });
 
+test("a folder that could not take an old one's place is not even begun", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t, ["ForceCommand /usr/lib/openssh/sftp-server -P rename"]);
+  const destination = await open(host, { "site/old": "old" });
+  const source = await open("local", { "site/new": "new" });
+  const transfer = await prepare(source, ["site"], destination, answering({ site: "replace" }));
+  const path = join(destination.currentPath, "site");
+  assert.deepEqual(await run(transfer), [
+    `Error: The server does not let folders be replaced while transferring "${path}".`,
+  ]);
+  transfer.skipItems(["site"]);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { "site/old": "old" });
+});
+
 test("files that were begun in their places when the line was cut are made at a retry, or removed", async (t) => {
   const { open, prepare, client } = await startFiles(t);
   const tree = { a: "new a", b: "new b", c: "new c" };
