@@ -124,11 +124,15 @@ export class SftpSession {
 
   /**
    * Removes whatever has that name now, a folder with all in it. An earlier listing is not trusted: a folder that
-   * has become a link since would be emptied at its target.
+   * has become a link since would be emptied at its target. `onBegun` is called once something in a folder is gone.
    */
   async delete(
     name: string,
-    { mayBeMissing = false, signal }: { mayBeMissing?: boolean; signal?: AbortSignal } = {},
+    {
+      mayBeMissing = false,
+      signal,
+      onBegun,
+    }: { mayBeMissing?: boolean; signal?: AbortSignal; onBegun?: () => void } = {},
   ): Promise<void> {
     const entry = await (mayBeMissing ? this.findEntry(name) : this.getEntry(name));
     if (!entry?.isDirectory) return entry && this.deleteFile(name);
@@ -136,12 +140,13 @@ export class SftpSession {
     const refused = files.find(({ refusal }) => refusal);
     if (refused)
       failAt(`${this.fullPath(name)}${refused.path.slice(name.length)}`)(new Error(refused.refusal));
-    await this.#deleteAll(files, signal);
-    await this.#deleteAll(links, signal);
     const byDepth = Map.groupBy(dirs, ({ path }) => path.split("/").length);
-    for (const [, folders] of [...byDepth].toSorted(([one], [other]) => other - one)) {
-      await this.#deleteAll(folders, signal);
-    }
+    const folders = [...byDepth].toSorted(([one], [other]) => other - one).map(([, nodes]) => nodes);
+    const [first, ...others] = [files, links, ...folders].filter((nodes) => nodes.length > 0);
+    // Whoever may not remove the first one has removed nothing.
+    await this.#deleteAll(first!.splice(0, 1), signal);
+    onBegun?.();
+    for (const nodes of [first!, ...others]) await this.#deleteAll(nodes, signal);
   }
 
   deleteFile(path: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { posix } from "node:path";
 import { type FileAttributes, isDirectory, isRegularFile } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
-import { isForbidden } from "../failure-reasons.ts";
+import { isConnectionLost, isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { foldPath } from "./placed.ts";
@@ -127,16 +127,30 @@ export class PlaceTaker {
     this.#leftovers.delete(made);
   }
 
-  /** Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. */
+  /**
+   * Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. A folder of
+   * which nothing may be removed, such as a colleague's, then keeps its place.
+   */
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
     let outdated = this.#outdated.get(made);
+    let isWhole = false;
     if (!outdated) {
       const old = await client.getAttrs(path);
       if (!old) return client.rename(made, path);
       outdated = await this.#exchange(made, path, old);
+      isWhole = isDirectory(old);
     }
-    await this.#remove(outdated);
+    const onBegun = () => {
+      isWhole = false;
+    };
+    await this.#remove(outdated, onBegun).catch(async (error) => {
+      if (!isWhole || isConnectionLost(error)) throw error;
+      await this.#putBack(outdated, made, path);
+      // The user knows nothing of the temporary name.
+      error.message = error.message.replaceAll(outdated, path);
+      throw error;
+    });
     this.#leftovers.delete(outdated);
   }
 
@@ -164,6 +178,14 @@ export class PlaceTaker {
     this.#movedAside.delete(aside);
   }
 
+  async #putBack(aside: string, made: string, path: string): Promise<void> {
+    this.#outdated.delete(made);
+    this.#leftovers.delete(aside);
+    this.#movedAside.set(aside, { path, made });
+    await this.#destination.client.exchange(path, made, aside).catch(() => {});
+    await this.#settle(aside).catch(() => {});
+  }
+
   #retire(aside: string, made: string): void {
     this.#movedAside.delete(aside);
     this.#outdated.set(made, aside);
@@ -181,9 +203,9 @@ export class PlaceTaker {
     if (left && isRegularFile(left)) await (await client.overwriteInPlace(path)).close();
   }
 
-  async #remove(path: string): Promise<void> {
+  async #remove(path: string, onBegun?: () => void): Promise<void> {
     const [folder, name] = [this.#destination.clone(posix.dirname(path)), posix.basename(path)];
-    if (!this.#files.has(path)) return folder.delete(name, { mayBeMissing: true });
+    if (!this.#files.has(path)) return folder.delete(name, { mayBeMissing: true, onBegun });
     // Should a server have moved a folder aside instead of the link that led to it, this fails, and the folder stays.
     if (await folder.findEntry(name)) await folder.deleteFile(name);
   }

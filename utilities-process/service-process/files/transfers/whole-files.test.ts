@@ -506,6 +506,40 @@ test("an old folder gives way only to a whole new one, or when the user says so"
   }
 });
 
+test(
+  "a colleague's folder keeps its place if nothing in it may be removed",
+  needsRoot("to make a user"),
+  async (t) => {
+    const { open, prepare } = await startFiles(t);
+    const { sshd } = await startTestHost(t);
+    const { name: username, password } = makeTestUser(t);
+    const shared = temporaryFolder(t);
+    chmodSync(shared, 0o777);
+    const old = { "site/index": "old", "site/pages/one": "old" };
+    const destination = await open(testHost(sshd.port, { identity: { username, password } }), old, shared);
+    const { ino } = statSync(join(shared, "site"));
+    const source = await open("local", { "site/index": "new" });
+    const transfer = await prepare(source, ["site"], destination, answering({ site: "replace" }));
+    for (let attempt = 0; attempt < 2; attempt++) {
+      assert.match(
+        (await run(transfer)).join(),
+        /Permission denied: "[^"]*\/site\/[^"]*" while transferring/,
+      );
+      assert.equal(statSync(join(shared, "site")).ino, ino);
+    }
+    transfer.skipItems(["site"]);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(shared), old);
+
+    // Once something is gone, only the new folder is whole.
+    rmSync(join(shared, "site/index"));
+    chmodSync(join(shared, "site/pages"), 0o777);
+    const further = await prepare(source, ["site"], destination, answering({ site: "replace" }));
+    assert.match((await run(further)).join(), /Permission denied/);
+    assert.deepEqual(readTree(join(shared, "site")), { index: "new" });
+  },
+);
+
 test("a folder stays if the system has moved it aside in place of the link that led to it", async (t) => {
   const folder = temporaryFolder(t);
   writeTree(folder, { link: "-> precious", "precious/file": "only here", "made/file": "new" });
