@@ -5,6 +5,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { readSessionLog } from "#native/libvellmar/session-log-reader.ts";
 import { layCable } from "#testing/serial-cable.ts";
 import {
   filesIn,
@@ -36,7 +37,7 @@ const PLANTED = "planted42word";
 const WIDE_LINE = "漢字かな🙂".repeat(6);
 
 test("sessions are recorded, listed and replayed on two devices", async (t) => {
-  const { folder, storeLine, first, second, page, here, there, nameOf, signIn, connect } =
+  const { folder, storeLine, owner, first, second, page, here, there, nameOf, signIn, connect } =
     await startTwoDevices(t);
   const type = (command: string) => page.keyboard.type(`${command}\n`);
 
@@ -141,6 +142,44 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     assert.doesNotMatch(await untilTerminalSays(page, /=again2=end/), /1049/);
     await closeTab(page);
     await switchAutocomplete(page, "DISABLED");
+  });
+
+  await t.test("a terminal whose host has moved to another vault is recorded there", async () => {
+    await connect(await saveHost("moved"));
+    await runOnce(page, "echo before");
+    const entity = await page.evaluate(() =>
+      storeForUi.store.getState().entities.hosts.find(({ label }) => label === "moved"),
+    );
+    const targetState = owner.inVault("Team");
+    await first.ask("MOVE_TO_VAULT", { entities: [entity], targetState });
+    await dropSessions(sshd);
+    await untilDropped(page);
+    await pauseTyping(page);
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+    await pauseTyping(page);
+    await untilPrompt(page);
+    await runOnce(page, "echo after");
+    await closeTab(page);
+    const sentLogs = () =>
+      page.evaluate(() =>
+        storeForUi.store
+          .getState()
+          .entities.histories.filter(
+            ({ label, log_status }) =>
+              label === "moved" && ["UPLOAD_COMPLETE", "LOG_SYNCHRONIZED"].includes(log_status),
+          )
+          .sort((a, b) => a.local_id! - b.local_id!),
+      );
+    const vaults = async () => (await sentLogs()).map(({ encrypted_with }) => encrypted_with);
+    await untilEqual(vaults, [null, targetState.encrypted_with]);
+    const texts = (await sentLogs()).map(async ({ session_log_data }) => {
+      const { name, secretKey } = session_log_data!;
+      const log = readSessionLog({ path: join(here, name), key: Buffer.from(secretKey, "base64") });
+      const text = Buffer.concat(await Array.fromAsync(log)).toString();
+      return text.match(/(?<==)\w+(?==end)/g);
+    });
+    assert.deepEqual(await Promise.all(texts), [["before"], ["after"]]);
   });
 
   await t.test(

@@ -5,10 +5,13 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
 import { type ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
+import { createSessionLogData, setupSessionLog } from "#shared/connecting/session-log-data.ts";
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
 import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
 import { Subject } from "#shared/event-stream.ts";
+import type { Host } from "#shared/records/host.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
@@ -32,6 +35,7 @@ import {
   getTerminal,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
+import { defaultTeamKeySelector, sessionLogRulesSelector } from "#shared/state/vaults.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { type AttemptInit, ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
@@ -84,11 +88,14 @@ export class ConnectionController {
   readonly #listeners = new DisposableStore();
   /** The login that is being tried. Behind a host chain, there are several. */
   #login: string | undefined;
+  /** The host as it was at the latest session, to whose vault the log belongs. */
+  #loggedHost: Host;
   readonly #onJudged = new Subject<Verdict>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
     this.mediator = mediator;
     this.connectionOrigin = connectionOrigin;
+    this.#loggedHost = connection.host;
     this.#store = store;
     this.#runner = runner;
     this.attempt = new ConnectionAttempt({
@@ -97,7 +104,7 @@ export class ConnectionController {
       isExpected,
       connector: this.#openShell,
       prepare: (state, given, options) =>
-        prepareAttempt(state, given, {
+        prepareAttempt(state, this.#withLogOfItsVault(state, given), {
           ...options,
           enableShellIntegration: wantsShellIntegration(state, given),
         }),
@@ -184,6 +191,17 @@ export class ConnectionController {
     this.#onJudged.emit(NO_REFUSAL);
   }
 
+  /** Whoever may view the vault that the host has left must not be shown what happens on it from now on. */
+  #withLogOfItsVault(state: RootState, connection: Connection): Connection {
+    const { id, host } = connection;
+    if (sameVault(host, this.#loggedHost, defaultTeamKeySelector(state))) return connection;
+    const moved = connection.clone({ sessionLogData: null });
+    setupSessionLog(moved, sessionLogRulesSelector(state));
+    // The former log has the connection's own name.
+    moved.sessionLogData &&= createSessionLogData({ id: `${id}.${Date.now()}` });
+    return moved;
+  }
+
   readonly #openShell = (connection: Connection): void => {
     const { mediator } = this;
     const { id } = mediator;
@@ -220,6 +238,7 @@ export class ConnectionController {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
     this.#openedAt = performance.now();
+    this.#loggedHost = this.connection.host;
     this.#onJudged.emit(NO_REFUSAL);
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));

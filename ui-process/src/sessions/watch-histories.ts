@@ -1,4 +1,4 @@
-import { call, put, select, take, takeEvery } from "typed-redux-saga";
+import { call, fork, put, select, take, takeEvery } from "typed-redux-saga";
 import {
   deactivateHistory,
   prepareSessionLogsUpload,
@@ -33,7 +33,6 @@ import {
   stepTerminalFontSize,
 } from "../terminal/terminal-look.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
-import type { TerminalMediator } from "./terminal-mediator.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 /** These are not sessions of this user, or have no end of their own. */
@@ -45,7 +44,7 @@ export function* watchHistories({ mediatorPool }: WindowSingletons): Workflow {
 
   yield* takeEvery(preCreateHistory, preCreateHistoryImpl, histories, mediatorPool);
   yield* takeEvery(closeTerminal, tryDeactivateHistoryImpl, histories);
-  yield* takeEvery(finishSessionLogWriting, finishSessionLogWritingImpl, histories);
+  yield* takeEvery(finishSessionLogWriting, finishSessionLogWritingImpl, histories, mediatorPool);
 
   yield* takeEvery(increaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, 1));
   yield* takeEvery(decreaseTerminalFontSize, ({ payload }) => stepTerminalFontSize(payload, -1));
@@ -60,9 +59,10 @@ export function* watchHistories({ mediatorPool }: WindowSingletons): Workflow {
 interface Entry {
   /** Known once the background has stored the entry. */
   localId: Promise<number | undefined>;
-  /** The terminal's mediator, which the window has let go of by the time its log is complete. */
-  mediator: TerminalMediator | undefined;
-  isRecorded: boolean;
+  /** The name of its log. */
+  log: string | undefined;
+  /** Resolves when its sessions have ended and are on disk. By then the window may have let go of the terminal. */
+  sessionsOver: Promise<void> | undefined;
 }
 
 type Histories = Map<string, Entry>;
@@ -75,13 +75,19 @@ function* preCreateHistoryImpl(
   const { connection, terminalId, errorMessage } = payload;
   if (errorMessage || unrecordedProtocols.has(connection.protocol))
     return decideSessionLog(connection, false);
+  const { sessionLogData } = connection;
+  const log = sessionLogData?.name;
+  const sessionsOver = mediatorPool.find(terminalId)?.untilSessionsAreOver();
   const known = histories.get(terminalId);
-  if (known) return yield* continueHistory(known, connection);
+  if (known && known.log === log) {
+    known.sessionsOver = sessionsOver;
+    return yield* continueHistory(known, connection);
+  }
+  // The host has moved to another vault.
+  if (known) yield* fork(endHistory, known);
 
   const { promise, resolve } = Promise.withResolvers<number | undefined>();
-  const { sessionLogData } = connection;
-  const mediator = mediatorPool.find(terminalId);
-  histories.set(terminalId, { localId: promise, mediator, isRecorded: sessionLogData !== null });
+  histories.set(terminalId, { localId: promise, log, sessionsOver });
   let localId: number | undefined;
   try {
     const history = withoutSecrets(History.createFromConnection(connection, new Date()));
@@ -99,10 +105,10 @@ function* preCreateHistoryImpl(
   }
 }
 
-/** A reconnect goes on in the entry's log. If the entry has none, nobody could ever open a recording. */
+/** A reconnect goes on in the entry's log. */
 function* continueHistory(entry: Entry, connection: Connection): Workflow {
   const localId = yield* call(() => entry.localId);
-  const isRecorded = localId !== undefined && entry.isRecorded;
+  const isRecorded = localId !== undefined && entry.log !== undefined;
   decideSessionLog(connection, isRecorded);
   if (isRecorded) yield* attemptRequest(startSessionLogWriting, [localId]);
 }
@@ -111,20 +117,24 @@ function decideSessionLog({ id, sessionLogData }: Connection, isRecorded: boolea
   sessionLogSignals.settle(id, isRecorded && sessionLogData ? "keep" : "discard");
 }
 
-/** A failure here is harmless: the background process closes leftover entries when the window is gone. */
 function* tryDeactivateHistoryImpl(
   histories: Histories,
   { payload: terminalId }: ReturnType<typeof closeTerminal>,
 ): Workflow {
   const entry = histories.get(terminalId);
   histories.delete(terminalId);
-  const localId = yield* call(async () => entry?.localId);
-  if (!entry || localId === undefined) return;
+  if (entry) yield* endHistory(entry);
+}
+
+/** A failure here is harmless: the background process closes leftover entries when the window is gone. */
+function* endHistory(entry: Entry): Workflow {
+  const localId = yield* call(() => entry.localId);
+  if (localId === undefined) return;
   try {
     yield* callRequest(deactivateHistory, { localIds: [localId], prepareLog: false });
-    if (!entry.isRecorded) return;
+    if (!entry.log) return;
     // The last bytes may still be on their way to the disk.
-    yield* call(async () => entry.mediator?.untilSessionsAreOver());
+    yield* call(async () => entry.sessionsOver);
     yield* callRequest(prepareSessionLogsUpload, [localId]);
     yield* put(syncHistory.request());
   } catch (error) {
@@ -134,13 +144,13 @@ function* tryDeactivateHistoryImpl(
 
 function* finishSessionLogWritingImpl(
   histories: Histories,
+  mediatorPool: WindowSingletons["mediatorPool"],
   { payload: { terminalId, failure } }: ReturnType<typeof finishSessionLogWriting>,
 ): Workflow {
   if (failure)
     yield* put(failureNotice("Recording stopped", `${failure} The session goes on without its log.`));
-  const entry = histories.get(terminalId);
-  const localId = yield* call(async () => entry?.localId);
+  const localId = yield* call(async () => histories.get(terminalId)?.localId);
   // With a shell open, the terminal has reconnected and writes to the same log again.
-  if (localId === undefined || entry?.mediator?.isShellReady) return;
+  if (localId === undefined || mediatorPool.find(terminalId)?.isShellReady) return;
   yield* attemptRequest(prepareSessionLogsUpload, [localId]);
 }
