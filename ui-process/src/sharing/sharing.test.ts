@@ -35,6 +35,7 @@ import {
   untilTabsAre,
 } from "#testing/tab-bar.ts";
 import {
+  pauseTyping,
   terminalText,
   untilConnected,
   untilTerminalHasFocus,
@@ -227,6 +228,12 @@ test("a terminal is shared by a link, and control moves among three people", {
 
     await askByOverlay(second, ADA);
     await choice(host, "Guest 2").waitFor();
+    // The end of a line that is being typed is no answer.
+    await host.keyboard.type("echo typed$((1 + 1)");
+    await Promise.all([host.keyboard.type(")"), host.keyboard.press("Shift+Enter")]);
+    await untilTerminalSays(host, "typed2");
+    await untilPeopleAre([host], `${ADA}*`, "Guest 1", "Guest 2?");
+    await pauseTyping(host);
     await host.keyboard.press("Shift+Enter");
     await untilPeopleAre([host, first, second], ADA, "Guest 1", "Guest 2*");
     await choice(host, "Guest 2 has control").waitFor();

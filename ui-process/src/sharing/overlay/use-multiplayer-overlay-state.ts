@@ -17,6 +17,7 @@ import {
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 import { debounce } from "#shared/throttle.ts";
+import { InterruptedTyping } from "../../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
 import type { Participants } from "../participants.tsx";
 import { getOverlayType } from "./overlay-type.ts";
@@ -48,6 +49,7 @@ export function useMultiplayerOverlayState(
   const activeIndex = Math.min(chosenIndex, requesters.length);
   const ownsKeyboard = type === "control-requested-by-participants" || EXPANDED_MENU_TYPES.includes(type);
 
+  const [typing] = useState(() => new InterruptedTyping());
   const collapseSoon = useMemo(
     () => debounce(() => void dispatch(makeMenuCompactIfExpanded({ sessionId })), AUTO_COLLAPSE_MS),
     [dispatch, sessionId],
@@ -96,11 +98,13 @@ export function useMultiplayerOverlayState(
   }
 
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    const { key, shiftKey, target } = event;
-    if (target !== terminalApi.textareaElement || modifierKeys.has(key) || (key === "Enter" && !shiftKey))
-      return;
-    const isOwnKey = ["ArrowUp", "ArrowDown", "Escape", "Enter"].includes(key);
-    if (!isOwnKey) return void takeTyping();
+    const { key, shiftKey, target, timeStamp } = event;
+    if (target !== terminalApi.textareaElement || modifierKeys.has(key)) return;
+    // A request can come up at any key, and whoever is typing has not answered it.
+    if (type === "control-requested-by-participants" && typing.takes(timeStamp)) return;
+    const isOwnKey = ["ArrowUp", "ArrowDown", "Escape"].includes(key) || (key === "Enter" && shiftKey);
+    if (!isOwnKey || !ownsKeyboard) typing.begin(timeStamp);
+    if (!isOwnKey) return void (key !== "Enter" && takeTyping());
     if (key === "Escape") takeEscape();
     if (!ownsKeyboard) return;
     event.preventDefault();
