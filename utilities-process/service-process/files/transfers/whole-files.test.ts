@@ -530,13 +530,6 @@ test(
     transfer.skipItems(["site"]);
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(readTree(shared), old);
-
-    // Once something is gone, only the new folder is whole.
-    rmSync(join(shared, "site/index"));
-    chmodSync(join(shared, "site/pages"), 0o777);
-    const further = await prepare(source, ["site"], destination, answering({ site: "replace" }));
-    assert.match((await run(further)).join(), /Permission denied/);
-    assert.deepEqual(readTree(join(shared, "site")), { index: "new" });
   },
 );
 
@@ -568,7 +561,7 @@ test("what could not be removed after a failure stays once it has been copied af
 });
 
 test(
-  "an old folder that cannot be removed is named, and goes with a retry",
+  "an old folder that can only be removed in part is named, and goes with a retry",
   needsRoot("to make a user"),
   async (t) => {
     const { open, prepare } = await startFiles(t);
@@ -576,7 +569,7 @@ test(
     const { name: username, password } = makeTestUser(t);
     const uid = Number(execFileSync("id", ["-u", username]));
     const folder = temporaryFolder(t);
-    writeTree(folder, { "docs/locked/old": "old" });
+    writeTree(folder, { "docs/own": "old", "docs/locked/old": "folder" });
     for (const owned of [folder, join(folder, "docs")]) chownSync(owned, uid, uid);
     const destination = await open(testHost(sshd.port, { identity: { username, password } }), {}, folder);
     const source = await open("local", { "docs/a": "new" });
