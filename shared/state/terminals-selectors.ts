@@ -102,9 +102,15 @@ export function selectActiveTerminalTab(state: RootState, windowId: number): Tab
 export const selectIsActiveTabTerminalTab = (state: RootState, windowId: number): boolean =>
   isTerminalTab(selectActiveTab(state, windowId));
 
+/** Those whose title holds the text; a tab of exactly that title comes first. */
 export const terminalTabsByStringSelectorWithFilter = createSelector(
   [selectTabs, (_state: RootState, _windowId: number, text: string) => text.trim().toLowerCase()],
-  (tabs, text) => tabs.filter(({ title }) => title.toLowerCase().includes(text)),
+  (tabs, text) =>
+    tabs
+      .filter(({ title }) => title.toLowerCase().includes(text))
+      .sort(
+        (one, other) => Number(other.title.toLowerCase() === text) - Number(one.title.toLowerCase() === text),
+      ),
 );
 
 // Terminals

@@ -105,9 +105,9 @@ test(
   },
 );
 
-test("the open tabs are in view below many hosts", async (t) => {
+test("the open tabs are in view below many hosts, and the one of the typed name comes first", async (t) => {
   const { page } = await startWithManyHosts(t, 50);
-  await openShells(page, "open");
+  await openShells(page, "web2", "web", "open");
   await page.keyboard.press("Control+J");
   const tab = paletteOf(page).getByRole("option", { name: "open" });
   const endOf = async (element: Locator) => {
@@ -116,4 +116,6 @@ test("the open tabs are in view below many hosts", async (t) => {
   };
   await tab.waitFor();
   assert.ok((await endOf(tab)) <= (await endOf(paletteOf(page).getByRole("listbox"))));
+  await page.keyboard.type("web\n");
+  await untilFocused(page, "web");
 });
