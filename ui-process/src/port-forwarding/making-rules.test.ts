@@ -59,6 +59,7 @@ test("making and editing rules", async (t) => {
     await page.keyboard.type(String(web.port));
     await page.keyboard.press("Enter");
     await untilFocused("Label");
+    await page.keyboard.type("Local Rule");
     assert.deepEqual(await storedRules(page), []);
     await button("Done").dblclick();
     await page.getByText("Edit Port Forwarding").waitFor();

@@ -79,11 +79,12 @@ export function PortForwardingWizard(props: PortForwardingWizardProps) {
   const stepElement = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // A frame later, because a picker that closes gives the focus back first.
-    const frame = requestAnimationFrame(() =>
-      stepElement.current
-        ?.querySelector<HTMLElement>("input, [data-main-button]")
-        ?.focus({ preventScroll: true }),
-    );
+    const frame = requestAnimationFrame(() => {
+      const control = stepElement.current?.querySelector<HTMLElement>("input, [data-main-button]");
+      control?.focus({ preventScroll: true });
+      // What is typed replaces the label that a new rule has.
+      if (control instanceof HTMLInputElement) control.select();
+    });
     if (step !== "pf_type") {
       dispatch(
         analytics("createPortForwardingWizardViewOpened", {
