@@ -311,13 +311,16 @@ test("an old link gives way where no name may be hidden, but stays where nobody 
   const proftpd = await startProftpd(t);
   const old = { "site/current": "-> releases/1", "site/releases/1/app": "only here" };
   const newer = { "site/current": "-> releases/2" };
-  for (const [rule, failure, expected] of [
+  const tooLong = { "site/current": `-> ${"x".repeat(4095)}` };
+  for (const [rule, failure, expected, sent = newer] of [
     ['PathDenyFilter "(^|/)\\\\.[^/]*$"', /^$/, { ...old, ...newer }],
+    // Only a try shows that the new one cannot be made, and by then the old one is gone.
+    ["", /^SftpError: Failure[^\n]*current".$/, old, tooLong],
     ["<Limit SYMLINK>\nDenyAll\n</Limit>", /^SftpError: Permission denied[^\n]*current".$/, old],
   ] as const) {
     const destination = await open(proftpd, { ...old, ".ftpaccess": `${rule}\n` });
     const transfer = await prepare(
-      await open("local", newer),
+      await open("local", sent),
       "all",
       destination,
       answering({ site: "merge" }),
