@@ -3,7 +3,7 @@ import { onAbortSignal } from "../connecting/on-abort-signal.ts";
 import type { FileSystem, ServiceProvider } from "../connecting/service-provider.ts";
 import { ConnectionAborted } from "../errors.ts";
 import type { Remote } from "../link/link.ts";
-import type { FileEntry } from "./file-entry.ts";
+import type { FileEntry, TransferEntry } from "./file-entry.ts";
 import type { FilesModule, Folder, SessionDescription } from "./files-module.ts";
 
 interface OpenChannel {
@@ -68,8 +68,9 @@ export class FileSession {
     return this.#module.getLogicalDiskList(this.#handle);
   }
 
-  leadsToDirectory(name: string): Promise<boolean> {
-    return this.#module.leadsToDirectory(this.#handle, name);
+  /** Describes what a link leads to, under the link's name. */
+  followLink(name: string): Promise<TransferEntry> {
+    return this.#module.followLink(this.#handle, name);
   }
 
   rename(name: string, newName: string): Promise<void> {

@@ -69,7 +69,7 @@ export interface FilesModule {
 
   changeDirectory(handle: string, path: string): Promise<Listing>;
   getLogicalDiskList(handle: string): Promise<FileEntry[]>;
-  leadsToDirectory(handle: string, name: string): Promise<boolean>;
+  followLink(handle: string, name: string): Promise<TransferEntry>;
   rename(handle: string, name: string, newName: string): Promise<void>;
   newFolder(handle: string, name: string): Promise<void>;
   editPermissions(handle: string, name: string, mode: number): Promise<void>;

@@ -107,7 +107,9 @@ test("a user browses and changes files in a panel", async (t) => {
         ".hidden": "secret",
         "tree/link": `-> ${outside}`,
         junk: "",
+        alias: "-> .hidden",
       });
+      chmodSync(join(folder, ".hidden"), 0o600);
       const dialog = page.getByRole("dialog");
 
       await panel.act("old", "Rename");
@@ -131,17 +133,23 @@ test("a user browses and changes files in a panel", async (t) => {
       await answer("Edit permissions", "Save");
       await panel.row("new").getByText("-rw-r--rw-").waitFor();
       assert.equal(statSync(join(folder, "new")).mode, 0o100646);
+      // What a link leads to is not opened to everybody by a look at the link's own permissions.
+      await panel.act("alias", "Edit Permissions");
+      await dialog.getByRole("switch", { name: "Groups Read" }).click();
+      await answer("Edit permissions", "Save");
+      await panel.untilIdle();
+      assert.equal(statSync(join(folder, "alias")).mode, 0o100640);
 
       await panel.act("new", "New Folder");
       await dialog.getByRole("textbox").fill("made");
       await page.keyboard.press("Enter");
       await panel.row("made").waitFor();
 
-      await panel.select("tree", "junk");
+      await panel.select("tree", "junk", "alias");
       await page.keyboard.press("Delete");
-      await answer("Delete 1 folder and 1 file", "Delete");
+      await answer("Delete 1 folder and 2 files", "Delete");
       await panel.row("tree").waitFor({ state: "detached" });
-      assert.deepEqual(readTree(folder), { new: "646: text", ".hidden": "secret", made: "folder" });
+      assert.deepEqual(readTree(folder), { new: "646: text", ".hidden": "640: secret", made: "folder" });
       assert.deepEqual(readTree(outside), { kept: "whole" });
     });
   }

@@ -98,7 +98,8 @@ export class FilesServer {
       return { entries, path: session.currentPath, isAtRoot: session.isAtRoot };
     },
     getLogicalDiskList: (handle) => this.#session(handle).getLogicalDiskList(),
-    leadsToDirectory: (handle, name) => this.#inFolder(handle, (folder) => folder.leadsToDirectory(name)),
+    followLink: (handle, name) =>
+      this.#inFolder(handle, (folder) => folder.getEntry(name, { followsLinks: true })),
     rename: (handle, name, newName) => this.#inFolder(handle, (folder) => folder.rename(name, newName)),
     newFolder: (handle, name) => this.#inFolder(handle, (folder) => folder.newFolder(name)),
     editPermissions: (handle, name, mode) =>

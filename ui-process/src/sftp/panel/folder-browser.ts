@@ -101,7 +101,7 @@ export class FolderBrowser {
   /** Enters a folder, or a link that leads to one. Anything else is left to `openFile`. */
   enter({ filename, isDirectory, isLink }: FileEntry, openFile: () => void): Promise<void> {
     return this.#run(async () => {
-      if (isDirectory || (isLink && (await this.session.leadsToDirectory(filename))))
+      if (isDirectory || (isLink && (await this.session.followLink(filename)).isDirectory))
         await this.#visit(filename);
       else openFile();
     });

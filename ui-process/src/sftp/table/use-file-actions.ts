@@ -38,7 +38,7 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const open = (entry: FileEntry) => void browser.enter(entry, () => panel.opener.open(entry.filename));
   /** Closing a command's dialog ends the command. */
   const asking = (command: () => Promise<void>) => () =>
-    void command().catch(UserCancelDialogueError.swallow);
+    void command().catch(UserCancelDialogueError.swallow).catch(panel.showError);
 
   const rename = asking(async () => {
     const newName = await requestNewName(only!, entries);
@@ -58,9 +58,10 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
     await browser.change((session) => session.newFolder(name).then(() => selection.select(name)));
   });
   const editPermissions = asking(async () => {
-    const mode = await requestPermissions({ entry: first!, path });
-    // A link's own mode is 777, which would otherwise be given to the file that it leads to.
-    if (mode === first!.attrs.mode) return;
+    // A link lets everybody do everything. What counts, and is changed, are the permissions of what it leads to.
+    const { attrs } = first!.isLink ? await browser.session.followLink(first!.filename) : first!;
+    const mode = await requestPermissions({ entry: { ...first!, attrs }, path });
+    if (mode === attrs.mode) return;
     await browser.change((session) => session.editPermissions(first!.filename, mode));
   });
 

@@ -47,8 +47,9 @@ test("a host and the local disk list, rename and delete alike", async (t) => {
     ]);
     const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
     assert.deepEqual(entries.get("link")!.ownership, { user: ownUserName, group });
+    const targets = await Promise.all(["link", "a\\b"].map((name) => session.followLink(name)));
     assert.deepEqual(
-      [await session.leadsToDirectory("link"), await session.leadsToDirectory("a\\b")],
+      targets.map(({ isDirectory }) => isDirectory),
       [true, false],
     );
     assert.equal((await session.changeDirectory("tree/many/")).length, 1500);

@@ -1,11 +1,6 @@
 import type { Sftp } from "#native/libvellmar/sftp.ts";
 import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
-import {
-  type FileEntry,
-  isDirectory,
-  makeTransferEntry,
-  type TransferEntry,
-} from "#shared/files/file-entry.ts";
+import { type FileEntry, makeTransferEntry, type TransferEntry } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
 import type { FileSystemClient } from "../file-systems/file-system-client.ts";
 import { SftpFileSystemAdapter } from "../file-systems/sftp-file-system-adapter.ts";
@@ -83,10 +78,6 @@ export class SftpSession {
   async getEntry(name: string, options?: { followsLinks: boolean }): Promise<TransferEntry> {
     const entry = await this.findEntry(name, options);
     return entry ?? failAt(this.fullPath(name))(new Error("No such file"));
-  }
-
-  async leadsToDirectory(name: string): Promise<boolean> {
-    return isDirectory((await this.getEntry(name, { followsLinks: true })).attrs);
   }
 
   /**
