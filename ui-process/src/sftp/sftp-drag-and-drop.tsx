@@ -1,16 +1,8 @@
-import {
-  DndContext,
-  DragOverlay,
-  type DragStartEvent,
-  type Modifier,
-  PointerSensor,
-  pointerWithin,
-  useSensor,
-  useSensors,
-} from "@dnd-kit/core";
+import { DndContext, DragOverlay, type DragStartEvent, type Modifier, pointerWithin } from "@dnd-kit/core";
 import { type ReactNode, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { FileEntry } from "#shared/files/file-entry.ts";
+import { useDragSensors } from "../kit/hooks/use-drag-sensors.ts";
 import { defineStyles, useDocumentEventListener } from "../kit/index.ts";
 import { ellipsis } from "../kit/shared-rules.ts";
 import { FileIcon } from "./file-icon.tsx";
@@ -39,7 +31,6 @@ interface SftpDragAndDropProps {
   children: (drag: Drag) => ReactNode;
 }
 
-const sensorOptions = { activationConstraint: { distance: 5 } };
 // The library's announcements name rows by their ids, which tell a listener nothing.
 const accessibility = { container: document.createElement("div"), restoreFocus: false };
 
@@ -99,7 +90,7 @@ export function SftpDragAndDropContext({ onDropOnOtherPanel, children }: SftpDra
 
   return (
     <DndContext
-      sensors={useSensors(useSensor(PointerSensor, sensorOptions))}
+      sensors={useDragSensors()}
       autoScroll={false}
       accessibility={accessibility}
       collisionDetection={pointerWithin}

@@ -3,23 +3,20 @@ import {
   DndContext,
   DragOverlay,
   type Modifier,
-  PointerSensor,
   pointerWithin,
   useDndContext,
   useDndMonitor,
   useDraggable,
   useDroppable,
-  useSensor,
-  useSensors,
 } from "@dnd-kit/core";
 import { type ReactNode, useState } from "react";
 import { createPortal } from "react-dom";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { useDragSensors } from "../../kit/hooks/use-drag-sensors.ts";
 import { floatingShadow } from "../../kit/shared-rules.ts";
 import { GridItemPresenter } from "../items/grid-item-presenter.tsx";
 import type { ItemProps } from "../items/item-props.ts";
 import { GRID } from "./grid-geometry.ts";
-import { DRAG_DISTANCE } from "./selection-zone.tsx";
 
 export type DragBehaviour = "draggable" | "droppable" | undefined;
 
@@ -36,7 +33,6 @@ interface EntitiesDndContextProps {
   children: ReactNode;
 }
 
-const sensorOptions = { activationConstraint: { distance: DRAG_DISTANCE } };
 const autoScroll = { threshold: { x: 0, y: 0.12 }, layoutShiftCompensation: false };
 // The library's announcements name cells by their numbers, which tell a listener nothing.
 const accessibility = { container: document.createElement("div"), restoreFocus: false };
@@ -81,7 +77,7 @@ export function EntitiesDndContext({
 }: EntitiesDndContextProps) {
   return (
     <DndContext
-      sensors={useSensors(useSensor(PointerSensor, sensorOptions))}
+      sensors={useDragSensors()}
       autoScroll={autoScroll}
       accessibility={accessibility}
       collisionDetection={firstUnderPointer}

@@ -1,11 +1,9 @@
 import { type ComponentPropsWithoutRef, type PointerEvent, useEffect, useRef, useState } from "react";
 import { defineStyles } from "../../kit/define-styles.ts";
+import { DRAG_DISTANCE } from "../../kit/hooks/use-drag-sensors.ts";
 import type { Modifiers } from "../selection/modifier-keys.ts";
 import type { Point } from "../selection/selection-state.ts";
 import { type Rectangle, rectangleBetween } from "./grid-positions.ts";
-
-/** A press that moves further than this many pixels is no click. */
-export const DRAG_DISTANCE = 5;
 
 /** Pixels a frame, for each pixel that the pointer is beyond the edge. */
 const SCROLL_SPEED = 0.4;

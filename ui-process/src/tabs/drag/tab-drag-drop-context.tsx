@@ -1,12 +1,4 @@
-import {
-  DndContext,
-  type DragEndEvent,
-  type DragOverEvent,
-  type DragStartEvent,
-  PointerSensor,
-  useSensor,
-  useSensors,
-} from "@dnd-kit/core";
+import { DndContext, type DragEndEvent, type DragOverEvent, type DragStartEvent } from "@dnd-kit/core";
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from "react";
 import { useStore } from "react-redux";
 import { closeOpenedMultiplayerWidgets } from "#shared/state/multiplayer.ts";
@@ -15,11 +7,11 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { closestSiblingRight } from "#shared/state/tabs.ts";
 import { selectTabById, selectTabs } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
+import { useDragSensors } from "../../kit/hooks/use-drag-sensors.ts";
 import { type DragItem, getDragEventDetails, isDragItem } from "./drag-data.ts";
 import { getDropAction, pickDropStrategy, selectDropSurroundings } from "./drop-strategy.ts";
 import { findDropTarget } from "./find-drop-target.ts";
 
-const sensorOptions = { activationConstraint: { distance: 5 } };
 // The strip must not scroll just because a pane has collapsed under the pointer.
 const autoScroll = { layoutShiftCompensation: false };
 // The focus stays in the terminal. The library's announcements read out ids, so they are kept off the page.
@@ -33,7 +25,6 @@ export const useDraggedItem = () => useContext(DraggedItemContext);
 /** Lets tabs, panes and the terminals of a focus view's list be dragged onto each other. */
 export function TabDragDropContext({ children }: { children: ReactNode }) {
   const store = useStore<RootState>();
-  const sensors = useSensors(useSensor(PointerSensor, sensorOptions));
   const [dragged, setDragged] = useState<DragItem>();
   /** The tab that was on screen before the drag turned the window to another one. */
   const leftTabId = useRef<string>(undefined);
@@ -74,7 +65,7 @@ export function TabDragDropContext({ children }: { children: ReactNode }) {
 
   return (
     <DndContext
-      sensors={sensors}
+      sensors={useDragSensors()}
       collisionDetection={findDropTarget}
       autoScroll={autoScroll}
       accessibility={accessibility}
