@@ -17,11 +17,12 @@ import {
   startMultiplayerRequest,
   updateConnectionPreview,
 } from "#shared/state/multiplayer.ts";
+import { findTeamVaultId } from "#shared/state/multiplayer-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { allVaultsSelector } from "#shared/state/vaults.ts";
 import { MULTIPLAYER_REQUEST_TTL } from "#shared/terminal/multiplayer.ts";
 import type { TeamChannel, TeamMessage } from "../realtime/team-channel.ts";
-import { findTeamVaultId, type LiveTerminal, liveTerminalsSelector } from "./live-terminals.ts";
+import { type LiveTerminal, liveTerminalsSelector } from "./live-terminals.ts";
 import { JOINED_FROM_CARD, joinFailure } from "./open-joined-session.ts";
 
 const NO_ANSWER = "Your teammate's device has not answered. Try again.";
@@ -67,7 +68,7 @@ export class TeamSharing {
     for (const [connectionId, terminal] of live) {
       const before = former.get(connectionId);
       if (deepEqual(before, terminal)) continue;
-      this.#showPreview(terminal, this.#channel.ownInfo, terminal.windowId);
+      this.#showPreview(terminal, this.#channel.ownInfo, terminal);
       this.#announceLiveConnection(terminal, {
         withLink: before?.session?.inviteLink !== terminal.session?.inviteLink,
       });
@@ -102,10 +103,10 @@ export class TeamSharing {
     if (!data || info.clientId === this.#channel.ownInfo.clientId) return;
     switch (data.type) {
       case "live-sessions":
-        for (const terminal of data.payload.hosts) this.#remember(terminal, info);
+        for (const terminal of data.payload.hosts) this.#remember(terminal, info, vaultId);
         return;
       case "live-session":
-        if (this.#remember(data.payload, info)) this.#joinAnnouncedSession(data.payload);
+        if (this.#remember(data.payload, info, vaultId)) this.#joinAnnouncedSession(data.payload);
         return;
       case "live-session-ended":
         if (this.#maySpeakFor(data.payload.connectionId, info)) this.#forget(data.payload.connectionId);
@@ -121,10 +122,14 @@ export class TeamSharing {
     return (this.#owners.get(connectionId)?.deviceId ?? deviceId) === deviceId;
   }
 
-  #remember(terminal: PayloadOf<"live-sessions">["hosts"][number], owner: ClientInfo): boolean {
+  #remember(
+    terminal: PayloadOf<"live-sessions">["hosts"][number],
+    owner: ClientInfo,
+    vaultId: number | undefined,
+  ): boolean {
     if (!this.#maySpeakFor(terminal.connectionId, owner)) return false;
     this.#owners.set(terminal.connectionId, owner);
-    this.#showPreview(terminal, owner);
+    this.#showPreview(terminal, owner, { vaultId });
     return true;
   }
 
@@ -137,9 +142,9 @@ export class TeamSharing {
   #showPreview(
     { connectionId, hostId, participantAmount }: PayloadOf<"live-sessions">["hosts"][number],
     { userId, deviceId, clientId: centrifugeClientId }: ClientInfo,
-    windowId?: number,
+    { vaultId, windowId }: Pick<ConnectionPreview, "vaultId" | "windowId">,
   ): void {
-    const owner = { userId, deviceId, centrifugeClientId, windowId };
+    const owner = { vaultId, userId, deviceId, centrifugeClientId, windowId };
     this.#dispatch(updateConnectionPreview({ connectionId, hostId, participantAmount, ...owner }));
   }
 

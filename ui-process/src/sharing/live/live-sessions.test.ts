@@ -92,7 +92,7 @@ test("teammates see and join each other's live terminals", { timeout: 600_000 },
       const { connectionId, hostId } = shared;
       await eveChannel.publish({ type: "live-session-ended", payload: { connectionId, hostId } });
       // Her own announcement comes last: once it shows, the rest has had its chance.
-      const own = { connectionId: crypto.randomUUID(), hostId: 999, participantAmount: 1 };
+      const own = { connectionId: crypto.randomUUID(), hostId, participantAmount: 1 };
       await eveChannel.publish({ type: "live-sessions", payload: { hosts: [own] } });
       for (const page of [host, guest]) {
         await untilEqual(
@@ -109,6 +109,9 @@ test("teammates see and join each other's live terminals", { timeout: 600_000 },
 
   await t.test("a teammate joins from the card, and the count rises", async () => {
     await liveButton(guest).click();
+    const terminals = guest.getByRole("menuitem");
+    await terminals.getByText("ada@example.com").waitFor();
+    assert.equal(await terminals.count(), 1, "Nobody outside the vault has a terminal there");
     await guest.getByRole("menuitem", { name: /ada@example.com 1 participant Join/ }).click();
     await tabOf(guest, "shared").waitFor();
     await untilJoined(guest);
