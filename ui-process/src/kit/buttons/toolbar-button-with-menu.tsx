@@ -77,7 +77,6 @@ export function ToolbarButtonWithMenu({
         anchorEl={triggerRef.current}
         anchorOrigin={{ vertical: "bottom", horizontal: "left" }}
         transformOrigin={{ vertical: "top", horizontal: "left" }}
-        disableRestoreFocus
         classesByNestingLevel={[{ nestingLevel: 0, classNames: { root: classes.menu } }]}
       />
     </span>

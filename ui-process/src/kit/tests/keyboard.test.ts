@@ -23,6 +23,14 @@ test("by keyboard alone: fill a form, open a menu, choose, close a dialog", asyn
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "More" }).and(page.locator(":focus")).waitFor();
 
+  page = await open("light", "more-buttons");
+  const arrow = page.getByTestId("menu-button").first();
+  await arrow.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Escape");
+  await arrow.and(page.locator(":focus")).waitFor();
+
   page = await open("dark", "fields");
   await page.getByLabel("Address").first().focus();
   await page.keyboard.type("10.0.0.1");
