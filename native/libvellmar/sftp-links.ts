@@ -43,6 +43,8 @@ export class SftpLinks {
   #areTextsChanged = false;
   /** Those under way, by their folders. */
   #listings = new Map<string, Promise<SftpEntry[]>>();
+  /** Why the server has made no link at all when links were last tried out. */
+  #refusal: unknown;
   /** Where links may stand that were only made to try them out. */
   #trials = new Set<string>();
 
@@ -77,7 +79,8 @@ export class SftpLinks {
     const areSwapped = await this.#areSwapped.catch((error) => {
       // Another folder may allow links, and their removal.
       this.#areSwapped = undefined;
-      if (!isLinkOrderKnown(this.#sftp)) throw error;
+      // The order is known of the server of logins, which can leave files to one that reads it the other way round.
+      if (error === this.#refusal || !isLinkOrderKnown(this.#sftp)) throw error;
       return false;
     });
     await this.#request(linkPath, targetPath, areSwapped);
@@ -184,7 +187,10 @@ export class SftpLinks {
       return (attrs ?? target) !== undefined;
     };
     for (const path of [target, link]) this.#trials.add(path);
-    await this.#request(link, target, false);
+    await this.#request(link, target, false).catch((error) => {
+      this.#refusal = error;
+      throw error;
+    });
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});
     // If neither is there, this rejects with the reason.

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, lstatSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, rmdirSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { test } from "node:test";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
@@ -39,6 +39,20 @@ async function checkServer(
     assert.deepEqual(await run(await prepare(local, "all", host, answering(answers))), []);
     assert.deepEqual(readTree(local.currentPath), tree);
   };
+
+  const closed = join(host.currentPath, "closed");
+  mkdirSync(closed, { mode: 0o555 });
+  const elsewhere = { "closed/link": `-> ${host.currentPath}/elsewhere` };
+  const refusedLink = await prepare(
+    await open("local", elsewhere),
+    "all",
+    host,
+    answering({ closed: "merge" }),
+  );
+  assert.match((await run(refusedLink)).join(), /Permission denied[^\n]*closed\/link/);
+  await refusedLink.close();
+  rmdirSync(closed);
+  assertHostHolds({});
 
   const site = {
     "site/index": "first",
