@@ -230,14 +230,19 @@ test("a restored copy of the data undoes nothing that was changed after it was m
   await settle(here, there);
   const edit = (label: string, changes: object) => here.store.setHost(find(here, label)!.clone(changes));
   await edit("old", { label: "edited before" });
+  await here.store.setHost(makeHost("not sent yet"));
   here.store.database.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   cpSync(dirname(folder.databasePath), dirname(backup.databasePath), { recursive: true });
 
-  await edit("edited before", { address: "edited after" });
+  const labels = ["edited before", "not sent yet"];
+  for (const label of labels) await edit(label, { address: "edited after" });
   await here.sync();
   const restored = await open(backup);
   await settle(restored, there, here);
-  assert.equal(find(there, "edited before")?.address, "edited after");
+  assert.deepEqual(
+    there.store.getHosts().map(({ label, address }) => [label, address]),
+    labels.map((label) => [label, "edited after"]),
+  );
 });
 
 test("what another device has deleted takes along what only this one keeps of it", async (t) => {

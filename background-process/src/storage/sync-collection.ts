@@ -139,15 +139,17 @@ export class SyncCollection extends RecordCollection {
   }
 
   /**
-   * Gives the unsent edits of known records new marks. This folder may be a copy, or a restored backup: the service would
-   * take its edits for those of the original, and undo what that has changed since. A new record keeps its mark, since it
+   * Gives the unsent edits new marks. This folder may be a copy, or a restored backup: the service would take its edits for
+   * those of the original, and undo what that has changed since. A new record is still known by its first mark, since it
    * would exist twice if only the answer was lost.
    */
   renewMarks(): void {
     for (const model of [...this.delayedModels]) {
       const { id, edit } = model.attributes;
-      if (!id || !edit) continue;
-      this.write({ ...model.attributes, edit: { ...edit, mark: drawMark() } }, model, model.local_updated_at);
+      if (!edit) continue;
+      const made = id ? {} : { made_as: edit.made_as ?? edit.mark };
+      const renewed = { ...edit, ...made, mark: drawMark() };
+      this.write({ ...model.attributes, edit: renewed }, model, model.local_updated_at);
     }
   }
 
