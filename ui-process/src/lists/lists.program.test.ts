@@ -12,6 +12,7 @@ import {
   selectedLabels,
   startWithManyHosts,
 } from "#testing/lists.ts";
+import { nextFrames } from "#testing/tab-bar.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const hostsNumbered = (...numbers: number[]) => numbers.map((number) => `Host ${number}`);
@@ -55,6 +56,9 @@ test("among 2,000 hosts", async (t) => {
       await search(page, "host");
       await scrollTo(page, "start", "Host 0");
       assert.ok((await drawnLabels(page)).length < 100, "only what is in view is drawn");
+      await keyboard.press("ArrowDown");
+      await nextFrames(page);
+      assert.equal(await grid(page).evaluate(({ scrollTop }) => scrollTop), 0);
       const below = (index: number) => index + columns;
 
       await drawBand(page, "Host 0", `Host ${below(0)}`);

@@ -58,6 +58,8 @@ export function QuickConnectBar({
   const enterList = (event: KeyboardEvent | MouseEvent) => {
     // The list would take this key press for one of its own.
     event.stopPropagation();
+    // The browser would scroll the list by the same key.
+    event.preventDefault();
     onEnterList(event);
   };
   return (
