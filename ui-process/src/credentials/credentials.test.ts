@@ -43,6 +43,12 @@ test("an identity is found by a part of its name, but never by a part of its pas
   }
 });
 
+test("the identity of exactly the typed name comes first", () => {
+  const identities = ["old-deploy", "deploy"].map((label) => new Identity({ label, username: "root" }));
+  const [first] = matchIdentities(identities, { username: "Deploy", password: "" });
+  assert.equal(first?.label, "deploy");
+});
+
 test("reused credentials are those of other records with the same login in the same vault", () => {
   const own = new Identity({ is_visible: false, username: "kim", password: "secret" });
   const heldBy = (identity: Identity, ...ids: number[]) => ({

@@ -5,14 +5,20 @@ export interface IdentitySearch {
   password: string;
 }
 
-/** A password must match whole: matching a part of it would let a viewer guess it letter by letter. */
+/**
+ * The identity of exactly the typed name comes first, since Enter takes that one. A password must match whole: matching
+ * a part of it would let a viewer guess it letter by letter.
+ */
 export function matchIdentities(identities: readonly Identity[], search: IdentitySearch): Identity[] {
   const name = search.username.toLowerCase();
-  return identities.filter(
-    ({ label, username, password }) =>
-      (label.toLowerCase().includes(name) || username?.toLowerCase().includes(name)) &&
-      (search.password === "" || search.password === password),
-  );
+  const isNamed = ({ label, username }: Identity) => (label || username)?.toLowerCase() === name;
+  return identities
+    .filter(
+      ({ label, username, password }) =>
+        (label.toLowerCase().includes(name) || username?.toLowerCase().includes(name)) &&
+        (search.password === "" || search.password === password),
+    )
+    .sort((one, other) => Number(isNamed(other)) - Number(isNamed(one)));
 }
 
 /** The suggestion to log in with the user's Keyloom. */
