@@ -29,6 +29,8 @@ const chords: [chord: string, takers: Record<Place, string[]>][] = [
   ["Control+N", onlyInTerminal("\x0e")],
   ["Control+R", onlyInTerminal("\x12")],
   ["Control+Shift+Minus", onlyInTerminal("\x1f")],
+  ["Control+Shift+Digit6", onlyInTerminal("\x1e")],
+  ["Control+/", onlyInTerminal("\x1f")],
   ["Control+Tab", onlyInTerminal("\t")],
   ["F5", onlyInTerminal("\x1b[15~")],
   ["F11", onlyInTerminal("\x1b[23~")],

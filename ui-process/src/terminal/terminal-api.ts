@@ -40,7 +40,7 @@ import { lineHeightFor, measureTerminalCellSize, preloadFont, toFontStack } from
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
 import { Pasting } from "./pasting.ts";
-import { classifyTerminalKey, isLinkActivation, isPlainCtrlV } from "./terminal-keys.ts";
+import { classifyTerminalKey, controlCharacterOf, isLinkActivation, isPlainCtrlV } from "./terminal-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
 export interface TerminalApiInit {
@@ -597,10 +597,11 @@ export class TerminalApi {
 
   #tryHandleTerminalShortcut(event: KeyboardEvent): boolean {
     const kind = classifyTerminalKey(event);
-    if (!kind || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
+    const sent = kind === "backspace" ? this.backspaceCode : controlCharacterOf(event);
+    if (!(kind || sent) || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
     event.preventDefault();
     // Typed like any other key, so that it clears a selection, scrolls to the prompt and is broadcast.
-    if (kind === "backspace") this.type(this.backspaceCode);
+    if (sent) this.type(sent);
     if (kind === "zoomIn") this.onZoomIn.emit();
     if (kind === "zoomOut") this.onZoomOut.emit();
     return true;

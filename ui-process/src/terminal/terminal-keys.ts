@@ -32,3 +32,12 @@ export const isLinkActivation = ({ ctrlKey, metaKey }: Pick<MouseEvent, "ctrlKey
 /** Whether the emulator scrolls by this key, and sends nothing. */
 export const isScrollingKey = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
   (key === "PageUp" || key === "PageDown") && shiftKey && !altKey && !ctrlKey && !metaKey;
+
+const controlCharacters: Record<string, string> = { "^": "\x1e", "/": "\x1f" };
+
+/**
+ * What a chord sends that other terminals know and the emulator does not: Ctrl+^ interrupts a command of a network
+ * device and begins one of Mosh, Ctrl+/ goes to a line in an editor.
+ */
+export const controlCharacterOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined =>
+  ctrlKey && !altKey && !metaKey ? controlCharacters[key] : undefined;
