@@ -61,6 +61,26 @@ test("a Mosh session that is cancelled ends its server, too", async (t) => {
   await processEnd(server);
 });
 
+test("a Mosh session ends with its user's command to quit, but not with a host that is shut down", async (t) => {
+  const { host } = await startHost(t);
+  const { client } = await (await startServiceHost(t)).connect();
+  const cases = [
+    { signal: "SIGTERM", keys: "", end: /^error: The server has ended the session$/ },
+    // The client gives the host up only after a while.
+    { signal: "SIGKILL", keys: "\x1e.", end: /^disconnected$/ },
+  ] as const;
+  for (const { signal, keys, end } of cases) {
+    const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
+    const shell = await openShell(client, connection);
+    shell.sendData("echo $((6 * 7)) $PPID\r");
+    process.kill(Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]), signal);
+    shell.sendData(keys);
+    await shell.done;
+    assert.equal(ends.length, 1);
+    assert.match(ends[0]!, end);
+  }
+});
+
 test("a Mosh session whose shell has ended by itself keeps its text", async (t) => {
   const { host } = await startHost(t, "mosh-server new -l LC_ALL=C.UTF-8 -- echo Closed for today");
   const { client } = await (await startServiceHost(t)).connect();

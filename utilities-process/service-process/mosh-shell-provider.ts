@@ -23,6 +23,8 @@ import { TypedInput } from "./typed-input.ts";
 
 /** Errors of this type mean that the Mosh server could not be started. */
 const MOSH_SET_UP_FAILED = -1;
+/** The client's own command to quit, Ctrl+^ and a full stop, which it also takes when the host does not answer. */
+const QUIT = "\x1e.";
 
 export class MoshShellProvider {
   #ssh: SshLoginProvider;
@@ -88,6 +90,8 @@ export class MoshShellProvider {
       onOutput: callbacks.onOutput,
     });
     const typed = new TypedInput();
+    output.watch({ next: (text) => typed.addOutput(text) });
+    let lastKeys = "";
     let isClosed = false;
     const close = () => {
       isClosed = true;
@@ -100,6 +104,7 @@ export class MoshShellProvider {
         getType: async () => null,
         sendData(text) {
           typed.add(text);
+          lastKeys = (lastKeys + text).slice(-QUIT.length);
           client.write(text);
         },
         sendBinary: (bytes) => client.write(bytes),
@@ -114,7 +119,8 @@ export class MoshShellProvider {
     const status = await client.exited;
     forgetAbort();
     this.#clients.delete(close);
-    const isUsersDoing = isClosed || (status === 0 && typed.mayHaveEndedShell);
+    // Somebody may also have shut the host down: the client does not tell.
+    const isUsersDoing = isClosed || lastKeys === QUIT || (status === 0 && typed.hasAskedForEnd);
     const cause =
       status === 0 ? endedUnasked() : new Error(`The Mosh client has ended with status ${status}`);
     await finishShell({ connection, output, callbacks, failure: isUsersDoing ? undefined : cause });
