@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { answer, openHosts } from "#testing/connection-flow.ts";
 import { startProgram } from "#testing/program.ts";
-import { startServerWithKey } from "#testing/saved-host.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { pauseTyping, runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 test("a terminal closes with a shell that its user has ended, and keeps the text of any other", async (t) => {
@@ -34,4 +34,20 @@ test("a terminal closes with a shell that its user has ended, and keeps the text
   await page.keyboard.press("Enter");
   await refusing.sshd.logs(() => logins() === 2);
   await tabs(1);
+});
+
+test("the text of a Mosh session outlasts the next one, which clears the screen", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  await trustServer(page, sshd);
+  const mosh_server_command = "mosh-server new -l LC_ALL=C.UTF-8 -- echo Closed for today";
+  const host = await saveHost("closed", { mosh_server_command });
+  await page.evaluate(
+    (payload) => storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+    { windowId: 3, connections: [{ connection: { protocol: "mosh", host }, connectionOrigin: "Test" }] },
+  );
+  await untilTerminalSays(page, "Press Enter to reconnect.");
+  await pauseTyping(page);
+  await page.keyboard.press("Enter");
+  await untilTerminalSays(page, /Closed for today[^]+Press Enter to reconnect\.\n+Closed for today/);
 });

@@ -272,9 +272,9 @@ export class TerminalMediator {
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
     this.multiplayerShellBridge.setShell(shell);
-    // The previous session's output stays intact.
-    void this.terminalApi.write(this.#toNewLine() + SHOW_CURSOR);
     const { protocol, id, analyticsHelper } = this.#connection!;
+    // The previous session's output stays intact. Mosh begins by clearing the screen.
+    void this.terminalApi.write((protocol === "mosh" ? this.#toNewScreen() : this.#toNewLine()) + SHOW_CURSOR);
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     // The log of a remote session holds the echo of the integration that was typed into it.
     if (protocol === "session-log") {
@@ -352,6 +352,15 @@ export class TerminalMediator {
   /** Moves the cursor, unless it stands at the beginning of a line. */
   #toNewLine(): string {
     return this.terminalApi.terminal.buffer.active.cursorX > 0 ? "\r\n" : "";
+  }
+
+  /** Scrolls all that the screen shows out of it. */
+  #toNewScreen(): string {
+    const { rows } = this.terminalApi.size;
+    const { active } = this.terminalApi.terminal.buffer;
+    let used = rows;
+    while (used > 0 && !active.getLine(active.baseY + used - 1)?.translateToString(true)) used--;
+    return `\x1b[${rows}H${"\n".repeat(used)}`;
   }
 
   async #tidyScreen(): Promise<void> {
