@@ -1,6 +1,7 @@
 import type { Socket } from "node:net";
 import { isIP } from "node:net";
 import { readExactly } from "./read-exactly.ts";
+import { SshError } from "./ssh-error.ts";
 
 export interface Proxy {
   host: string;
@@ -27,8 +28,9 @@ async function passHttpProxy(socket: Socket, { username, password }: Proxy, host
     return end < 0 ? undefined : end + 4;
   });
   const [status = ""] = answer.toString("latin1").split("\r\n");
-  if (!/^HTTP\/1\.\d 2\d\d\b/.test(status))
-    throw new Error(`The proxy has refused the connection: ${status}`);
+  if (/^HTTP\/1\.\d 2\d\d\b/.test(status)) return;
+  const message = `The proxy has refused the connection: ${status}`;
+  throw / 407\b/.test(status) ? loginRefused(message) : new Error(message);
 }
 
 const NO_LOGIN = 0;
@@ -41,9 +43,9 @@ async function passSocksProxy(socket: Socket, { username, password }: Proxy, hos
   if (method === LOGIN_WITH_PASSWORD) {
     socket.write(Buffer.concat([Buffer.from([1]), shortText(username), shortText(password)]));
     const [, status] = await readExactly(socket, 2);
-    if (status !== 0) throw new Error("The proxy has refused the user name or the password");
+    if (status !== 0) throw loginRefused("The proxy has refused the user name or the password");
   } else if (method !== NO_LOGIN) {
-    throw new Error("The proxy asks for a login");
+    throw loginRefused("The proxy asks for a login");
   }
   // Names are resolved by the proxy: it may know hosts that this machine does not.
   const portBytes = Buffer.from([port >> 8, port & 0xff]);
@@ -53,6 +55,9 @@ async function passSocksProxy(socket: Socket, { username, password }: Proxy, hos
     throw new Error(`The proxy has refused the connection: ${socksFailures[status!] ?? "general failure"}`);
   }
 }
+
+/** A proxy's accounts are often those of a whole company, which are locked after a few wrong passwords. */
+const loginRefused = (message: string) => Object.assign(new SshError(message, 1), { isLoginRefused: true });
 
 function socksReplyLength(beginning: Buffer): number | undefined {
   if (beginning.length < 5) return undefined;

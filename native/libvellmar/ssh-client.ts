@@ -436,9 +436,9 @@ export class SshClient {
     const failure = this.#lost;
     if (!failure) this.#lost = closed();
     for (const finish of this.#shells.values()) finish();
-    if (failure?.isLoginRefused) {
+    if (this.#login && failure?.isLoginRefused) {
       const { logger } = this.#options;
-      logger.debug(`Authentication that can continue: ${this.#login?.methods.join(",")}`);
+      logger.debug(`Authentication that can continue: ${this.#login.methods.join(",")}`);
       logger.error("No more authentication methods to try");
     }
     if (failure) this.#options.errorCallback(failure);

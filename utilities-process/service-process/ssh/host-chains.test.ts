@@ -77,6 +77,25 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
   for (const { sshd } of [first, second, target]) await untilNobodyIsLoggedIn(sshd);
 });
 
+test("a login that a proxy refuses is not one to repeat", async (t) => {
+  const http = await startProxy(t);
+  // It asks for a password, and says that it is wrong.
+  const socks = createServer((socket) => socket.resume().write(Buffer.of(5, 2, 1, 1))).listen(0, "127.0.0.1");
+  await once(socks, "listening");
+  t.after(() => socks.close());
+  const provider = makeSshProvider(t);
+  for (const [type, { port }] of [
+    ["http", http],
+    ["socks", socks.address() as AddressInfo],
+  ] as const) {
+    const proxy = { hostname: "127.0.0.1", port, type, identity: { username: "guest", password: "old" } };
+    const { connection, failures } = testConnection(t, testHost(1, { proxy } as never));
+    await assert.rejects(openShell(provider, connection));
+    assert.match(failures[0]!.message, /^The proxy has refused/);
+    assert.deepEqual([failures.length, failures[0]!.isLoginRefused], [1, true], type);
+  }
+});
+
 test("a failure at any hop is reported once, and the hops before it are logged out", async (t) => {
   const [hop, target, closed] = await Promise.all([
     startTestHost(t),

@@ -284,8 +284,8 @@ export class HostLogin {
         const softwareVersion = this.information?.softwareVersion;
         const { isLoginRefused } = error;
         const failure = { message, title: this.title, errorType, errorCode, softwareVersion, isLoginRefused };
-        // Other passkeys only help if these were refused.
-        if (isLoginRefused) flow.handleError(failure, answers.currentKey);
+        // Other passkeys only help if these were refused, and not already the login at a proxy.
+        if (isLoginRefused && this.information) flow.handleError(failure, answers.currentKey);
         else delegate.onError(failure);
       },
     });
