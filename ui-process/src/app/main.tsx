@@ -25,6 +25,7 @@ import { watchEnterHosts } from "../tabs/enter-hosts.ts";
 import { watchOpening } from "../tabs/open-connections.ts";
 import { watchTabs } from "../tabs/watch-tabs.ts";
 import { offerGrantAccess } from "../team/grant-access/offer-grant-access.ts";
+import { holdEarlyTyping } from "../terminal/early-typing.ts";
 import { dropInterruptedKeys } from "../terminal/interrupted-typing.ts";
 import { watchWorkspaceTemplateChanges } from "../workspaces/watch-workspace-template-changes.ts";
 import { watchWorkspaces } from "../workspaces/watch-workspaces.ts";
@@ -58,6 +59,7 @@ const withSingletons = (singletons: WindowSingletons): Record<string, () => Work
     Object.entries(connectionWorkflows).map(([name, workflow]) => [name, () => workflow(singletons)]),
   );
 
+holdEarlyTyping();
 dropInterruptedKeys();
 offerKeychainForms();
 openWindow((replica) => {

@@ -49,5 +49,5 @@ test("the text of a Mosh session outlasts the next one, which clears the screen"
   await untilTerminalSays(page, "Press Enter to reconnect.");
   await pauseTyping(page);
   await page.keyboard.press("Enter");
-  await untilTerminalSays(page, /Closed for today[^]+Press Enter to reconnect\.\n+Closed for today/);
+  await untilTerminalSays(page, /Closed for today[\s\S]+Press Enter to reconnect\.\n+Closed for today/);
 });

@@ -5,9 +5,12 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { showHosts } from "#testing/hosts-screen.ts";
+import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
-import { openSavedWorkspace, saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { openSavedWorkspace, saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
 import { makeTestUser, type Sshd, startSshd, type TestUser } from "#testing/sshd.ts";
 import { openShells, paneOf, untilEqual } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
@@ -19,6 +22,7 @@ import {
   untilConnected,
   untilDropped,
   untilTerminalHasFocus,
+  untilTerminalSays,
 } from "#testing/terminal-tabs.ts";
 
 /** Types a line again and again, as fast as a quick typist, until `isOver`, and then to its end. */
@@ -167,6 +171,27 @@ test(
     assert.equal(await runInTerminal(page, "whoami; ls"), guest.name);
   },
 );
+
+test("a line that is typed while its terminal opens reaches the shell whole or not at all", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  await trustServer(page, sshd);
+  const host = await saveHost("box");
+  const type = (line: string) => page.keyboard.type(`${line}\n`, { delay: 40 });
+
+  await page.keyboard.press("Control+L");
+  await type("echo $((40+2)); echo $((50+3))");
+  await untilTerminalSays(page, /\n42\n53\n/);
+
+  await showHosts(page);
+  await card(page, host.label).click();
+  await page.keyboard.press("Enter");
+  await type("echo $((40+2)); echo $((50+3)); echo $((60+4))");
+  await untilConnected(page);
+  await pauseTyping(page);
+  assert.equal(await runInTerminal(page, "whoami"), ownUserName);
+  assert.doesNotMatch(await terminalText(page), /not found|syntax error|(?<!\n42\n)53\n64/);
+});
 
 test(
   "a password that is typed into a pane which asks for it reaches no shell",

@@ -15,6 +15,7 @@ import {
   SHOW_CURSOR,
 } from "#shared/terminal/control-sequences.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
+import { earlyTyping } from "../terminal/early-typing.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
@@ -140,7 +141,13 @@ export class TerminalMediator {
       .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
       .add(multiplayerShellBridge.onControlLost.subscribe(() => this.#scripts.cutOff()))
       .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
-      .add(terminalApi.onResize.subscribe(() => this.#sendSize()));
+      .add(terminalApi.onResize.subscribe(() => this.#sendSize()))
+      .add(
+        terminalApi.onFocus.subscribe(() => {
+          const canTake = this.isShellReady || this.isTypingAhead;
+          earlyTyping.deliver(id, canTake ? (text) => terminalApi.type(text) : undefined);
+        }),
+      );
   }
 
   get sessionInfo(): ShellInformation | undefined {
@@ -274,7 +281,9 @@ export class TerminalMediator {
     this.multiplayerShellBridge.setShell(shell);
     const { protocol, id, analyticsHelper } = this.#connection!;
     // The previous session's output stays intact. Mosh begins by clearing the screen.
-    void this.terminalApi.write((protocol === "mosh" ? this.#toNewScreen() : this.#toNewLine()) + SHOW_CURSOR);
+    void this.terminalApi.write(
+      (protocol === "mosh" ? this.#toNewScreen() : this.#toNewLine()) + SHOW_CURSOR,
+    );
     analyticsHelper?.connectionEstablished({ type: protocolToType(protocol), connectionID: id });
     // The log of a remote session holds the echo of the integration that was typed into it.
     if (protocol === "session-log") {

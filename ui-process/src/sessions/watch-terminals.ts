@@ -24,6 +24,7 @@ import { removeWorkspaceTerminal } from "#shared/state/workspaces.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { clearConnectionSteps } from "../connection-flow/flow-steps-state.ts";
+import { earlyTyping } from "../terminal/early-typing.ts";
 import {
   addConnectionController,
   disposeTerminalsInSingletons,
@@ -69,6 +70,7 @@ function* handleOpenTerminalConnection(
   const title = generateTitleOfTab(connection, given, [...titles, ...titlesOnTheirWay]);
   titlesOnTheirWay.add(title);
   const id = crypto.randomUUID();
+  if (isExpected !== false) earlyTyping.expect(id);
   const terminal = createTerminalObject(id, title, windowId(), colorScheme, connection);
   yield* putAccepted(
     addTerminalTab({
