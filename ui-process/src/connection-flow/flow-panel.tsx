@@ -100,6 +100,7 @@ export function FlowPanel({
   const [isForcedError, setForcedError] = useState(false);
   const isFailed = flow.isConnectionError || isForcedError;
   const isPanelShown = isShowLogs || isFailed;
+  const hasHost = connection.protocol !== "serial" && connection.protocol !== "local";
   const canSaveToHost = useCanSaveTo(activeConnection.host) && hostEditing !== "nowhere";
   const isDialogOpen = useSelectorWithWindowId(hasOpenedDialogsSelector);
 
@@ -187,7 +188,7 @@ export function FlowPanel({
                   connectionLogs={logs}
                   onClose={onClose}
                   onStartOver={() => startOver()}
-                  onEditHost={isFailed || isHostAlwaysEditable ? editHost : undefined}
+                  onEditHost={(isFailed && hasHost) || isHostAlwaysEditable ? editHost : undefined}
                   onIntegrateKeyloom={integrate}
                 />
               )}

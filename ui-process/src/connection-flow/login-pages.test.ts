@@ -130,7 +130,10 @@ test("the pages of a login say what is wrong, and take the keys that one expects
     // The list of rates is still open, and must not catch the click.
     await page.getByText("115200").waitFor();
     await flow.getByRole("button", { name: "Connect" }).click();
-    await flow.getByRole("button", { name: "Start over" }).click();
+    const startOver = flow.getByRole("button", { name: "Start over" });
+    await startOver.waitFor();
+    assert.equal(await flow.getByRole("button", { name: "Edit host" }).count(), 0);
+    await startOver.click();
     assert.deepEqual([await port.inputValue(), await rate.inputValue()], ["/dev/no-such-port", "1152"]);
   });
 
