@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { chmodSync, statSync } from "node:fs";
+import { chmodSync, existsSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { test } from "node:test";
+import { scheduler } from "node:timers/promises";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { answer as answerFlow, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
@@ -10,7 +11,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startOnSftpScreen } from "./test-screen.ts";
 
 test("a user browses and changes files in a panel", async (t) => {
-  const { page, left, right, direct, answer, showNewFolder } = await startOnSftpScreen(t);
+  const { page, left, right, direct, relay, answer, showNewFolder } = await startOnSftpScreen(t);
   const press = async (...keys: string[]) => {
     for (const key of keys) {
       await page.keyboard.press(key);
@@ -153,6 +154,23 @@ test("a user browses and changes files in a panel", async (t) => {
       assert.deepEqual(readTree(outside), { kept: "whole" });
     });
   }
+
+  await t.test("a deletion is finished though its panel has gone to another host", async () => {
+    await right.choose("relayed");
+    const files = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [`many/${number}`, ""]));
+    const folder = await showNewFolder(right, files);
+    await right.row("many").click();
+    await page.keyboard.press("Delete");
+    const halfway = relay.holdAfter(20_000);
+    await answer("Delete 1 folder", "Delete");
+    await halfway;
+    assert.ok(existsSync(join(folder, "many")));
+    await right.choose("direct");
+    await right.untilIdle();
+    relay.release();
+    const signal = AbortSignal.timeout(30_000);
+    while (existsSync(join(folder, "many"))) await scheduler.wait(20, { signal });
+  });
 
   await t.test("a panel connects through a jump host, and asks about an unknown host key", async (t) => {
     const { sshd, saveHost } = await startServerWithKey(t, page);

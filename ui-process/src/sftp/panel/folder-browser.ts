@@ -32,6 +32,8 @@ export class FolderBrowser {
   readonly state: ViewState<FolderState>;
   #onError: (error: Error) => void;
   #queue = Promise.resolve();
+  /** Settles with the last change that the user has begun. */
+  #changing = Promise.resolve();
   #awaitedCount = 0;
   #isRefreshQueued = false;
   #stopCount = 0;
@@ -129,10 +131,16 @@ export class FolderBrowser {
 
   /** Changes the current folder and lists it again, also after a failure, as part of the work may be done. */
   change(work: (session: FileSession) => Promise<void>): Promise<void> {
-    return this.#run(async () => {
+    this.#changing = this.#run(async () => {
       await work(this.session).catch(UserCancelDialogueError.swallow).catch(this.#onError);
       await this.#list(".");
     });
+    return this.#changing;
+  }
+
+  /** Leaves the file system, but not in the middle of a change: a deletion would stop halfway, and nobody would know. */
+  close(): void {
+    void this.#changing.then(() => this.session.close());
   }
 
   #run(work: () => Promise<void>): Promise<void> {

@@ -96,7 +96,7 @@ export class SftpPanel {
   show(host: PanelHost): void {
     this.edits.release();
     this.opener.forgetFailures();
-    this.browser?.session.close();
+    this.browser?.close();
     this.#isLost = false;
     this.state.change({ ...initialState, host });
     if (host) this.connect();
