@@ -44,6 +44,20 @@ test("the program closes while files are on their way", async (t) => {
     await page.locator("[aria-label=Transfers]").waitFor({ state: "detached" });
   });
 
+  await t.test("a deletion that is not finished makes it ask, too", async () => {
+    const files = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [`many/${number}`, ""]));
+    await showNewFolder(right, files);
+    await right.row("many").click();
+    await page.keyboard.press("Delete");
+    const halfway = relay.holdAfter(20_000);
+    await answer("Delete 1 folder", "Delete");
+    await halfway;
+    await quitByMenu();
+    await answer("Files are still being changed or deleted.", "Cancel");
+    relay.release();
+    await right.row("many").waitFor({ state: "detached" });
+  });
+
   await t.test(
     "an edited file still reaches its host, and one that cannot is named at the next start",
     async () => {

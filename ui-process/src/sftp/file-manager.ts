@@ -45,10 +45,13 @@ export class FileManager {
   }
 
   /** Uploads of edited files do not count: they are finished also without their window. */
-  describeRunningCopies(): string | undefined {
+  describeRunningWork(): string | undefined {
     const running = transfersBetweenSessionsSelector(this.#store.getState()).filter((row) => !hasFailed(row));
     const count = running.length + this.state.get().preparedCopies.length;
-    if (count === 0) return undefined;
+    if (count === 0) {
+      const isChanging = [this.left, this.right].some(({ browser }) => browser?.isChanging);
+      return isChanging ? "Files are still being changed or deleted. That ends with the window." : undefined;
+    }
     return count === 1
       ? "A copy is still running. It ends with the window."
       : `${count} copies are still running. They end with the window.`;

@@ -27,7 +27,7 @@ export function TwoPanelSftpScreen({ onScreen }: { onScreen: boolean }) {
   const manager = useFileManager();
   const [question] = useViewState(manager.transfers.questions.state).queue;
   useRefreshOnFocus(manager, onScreen);
-  useEffect(() => guardClosing(() => manager.describeRunningCopies()), [manager]);
+  useEffect(() => guardClosing(() => manager.describeRunningWork()), [manager]);
 
   return (
     <div id="two-panel-mode" className={classes.screen}>

@@ -34,6 +34,7 @@ export class FolderBrowser {
   #queue = Promise.resolve();
   /** Settles with the last change that the user has begun. */
   #changing = Promise.resolve();
+  #changesCount = 0;
   #awaitedCount = 0;
   #isRefreshQueued = false;
   #stopCount = 0;
@@ -131,11 +132,18 @@ export class FolderBrowser {
 
   /** Changes the current folder and lists it again, also after a failure, as part of the work may be done. */
   change(work: (session: FileSession) => Promise<void>): Promise<void> {
+    this.#changesCount++;
     this.#changing = this.#run(async () => {
       await work(this.session).catch(UserCancelDialogueError.swallow).catch(this.#onError);
       await this.#list(".");
+    }).finally(() => {
+      this.#changesCount--;
     });
     return this.#changing;
+  }
+
+  get isChanging(): boolean {
+    return this.#changesCount > 0;
   }
 
   /** Leaves the file system, but not in the middle of a change: a deletion would stop halfway, and nobody would know. */
