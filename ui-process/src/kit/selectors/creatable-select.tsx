@@ -54,7 +54,7 @@ const useStyles = defineStyles()({
     "& .MuiInputBase-root .MuiInputBase-input": { flex: 1, width: 0, minWidth: 60, padding: "1px 4px" },
   },
   chip: {
-    maxWidth: 355,
+    maxWidth: "min(355px, 100%)",
     height: 22,
     borderRadius: "var(--corner-radius-small-increased)",
     background: "var(--surface-additional-basic)",
@@ -62,6 +62,7 @@ const useStyles = defineStyles()({
     fontSize: 12,
     "& .MuiChip-label": { padding: "0 8px" },
     "& .MuiChip-deleteIcon": {
+      flexShrink: 0,
       width: 8,
       height: 8,
       margin: "0 8px 0 0",
