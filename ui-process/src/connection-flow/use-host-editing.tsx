@@ -29,9 +29,9 @@ export function useHostEditing({ host, isConnectionError, place, onStartOver }: 
   const [isOpened, setOpened] = useState(false);
   const close = () => setOpened(false);
   const storedHost = useSelector((state: RootState) => hostByIdSelector(state, host.local_id));
-  const isEditable = useSelector(
-    (state: RootState) =>
-      host.local_id === null || (storedHost && canEditVaultDataSelector(state, storedHost)),
+  // A serial line and somebody else's shared terminal have no address, and so no host.
+  const isEditable = useSelector((state: RootState) =>
+    host.local_id === null ? host.address : storedHost && canEditVaultDataSelector(state, storedHost),
   );
 
   // The connection can also be restarted from outside, as by its tab's menu.
