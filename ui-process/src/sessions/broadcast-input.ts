@@ -26,7 +26,8 @@ function broadcastTargets(
   return selectTerminalsByTab(state, tab).flatMap(({ id, connectionProcess }) => {
     const target = mediatorPool.find(id);
     if (id === sourceId || !target) return [];
-    if (connectionProcess !== "succeeded") target.interruptedBroadcast.begin();
+    const isReached = connectionProcess === "succeeded" && target.multiplayerShellBridge.takesInput;
+    if (!isReached) target.interruptedBroadcast.begin();
     return target.interruptedBroadcast.takes() ? [] : target;
   });
 }

@@ -82,7 +82,7 @@ export class TerminalMediator {
   readonly onSnippetRun = new Subject<string>();
   /** The rest of a script was dropped, since it could not reach the shell. */
   readonly onScriptCutOff = new Subject<void>();
-  /** What this terminal has missed, without a session, of a line that is typed into several. */
+  /** What this terminal has missed, without a session or control, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
   readonly #resolveShellProvider: ResolveShellProvider;

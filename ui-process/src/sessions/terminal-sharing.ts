@@ -11,6 +11,8 @@ export interface ShellBridge {
   readonly participantShellProvider: ShellProvider;
   /** Somebody else has got control, which the user had until now. */
   readonly onControlLost: Stream<void>;
+  /** False while somebody else has control. */
+  readonly takesInput: boolean;
   setShell(shell: ShellInput | undefined): void;
   /** Everything that this terminal sends to its shell goes through here. Returns false for what is dropped. */
   processTerminalData(data: string | Uint8Array): boolean;

@@ -29,9 +29,11 @@ import {
   chooseInTabMenu,
   openShells,
   runOnce,
+  serializedTerminal,
   splitWith,
   tabOf,
   untilEqual,
+  untilFocused,
   untilTabsAre,
 } from "#testing/tab-bar.ts";
 import {
@@ -41,6 +43,7 @@ import {
   untilTerminalHasFocus,
   untilTerminalSays,
 } from "#testing/terminal-tabs.ts";
+import type { MultiplayerShellBridge } from "./session/multiplayer-shell-bridge.ts";
 
 const ADA = "ada@example.com";
 const TITLE = "<b>web</b> & db";
@@ -276,6 +279,30 @@ test("a terminal is shared by a link, and control moves among three people", {
     await closeSharingMenu(first);
   });
 
+  await t.test("whoever gets control in the middle of a line runs nothing of its rest", async () => {
+    await untilTerminalHasFocus(first);
+    const typed = first.evaluate(() => {
+      const { terminalApi, multiplayerShellBridge } = [...singletonsForUi.mediatorPool.values()][0]!;
+      const { onControlGained } = (multiplayerShellBridge as MultiplayerShellBridge).multiplayerApi;
+      const typing = setInterval(() => terminalApi.type("x"), 20);
+      return new Promise<void>((resolve) =>
+        onControlGained.subscribe(() => {
+          clearInterval(typing);
+          terminalApi.type("echo $((6*11))\n");
+          resolve();
+        }),
+      );
+    });
+    await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
+    await typed;
+    await pauseTyping(first);
+    await run(first, "fresh");
+    assert.doesNotMatch(await terminalText(first), /66\n/);
+    await pressInSharingMenu(first, "Give up remote control");
+    await sharingMenuOf(host).waitFor({ state: "detached" });
+    await closeSharingMenu(first);
+  });
+
   await t.test(
     "a snippet ends with its user's control, and leaves a guest's password to the guest",
     async () => {
@@ -354,6 +381,29 @@ test("a focus view shows which of its terminals is shared, and stops that", asyn
   await closeSharingMenu(page);
   await terminal("two").click();
   await widget("two").waitFor();
+
+  // A line that is typed into both misses its beginning in the shared one, which must not run the rest.
+  await untilFocused(page, "two");
+  await page.keyboard.press("Control+Alt+B");
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.splitViewBroadcastTabs.length === 1);
+  await page.evaluate(() => {
+    const ids = Object.values(storeForUi.store.getState().terminals.all);
+    const [one, two] = ["one", "two"].map((name) =>
+      singletonsForUi.mediatorPool.find(ids.find(({ title }) => title === name)!.id),
+    );
+    const api = (one!.multiplayerShellBridge as MultiplayerShellBridge).multiplayerApi;
+    const ownId = api.controlOwnerId;
+    api.controlOwnerId = "somebody else";
+    two!.terminalApi.type("echo ");
+    api.controlOwnerId = ownId;
+    two!.terminalApi.type("; echo $((6*11))\n");
+  });
+  await untilTerminalSays(page, "66");
+  await pauseTyping(page);
+  assert.equal(await runOnce(page, "echo both"), "both");
+  await untilEqual(async () => /=both=/.test(await serializedTerminal(page, "one")), true);
+  assert.doesNotMatch(await serializedTerminal(page, "one"), /syntax error|66/);
+
   await widget("one").click();
   await press("Stop multiplayer");
   await widget("one").waitFor({ state: "detached" });

@@ -28,7 +28,7 @@ import type { MultiplayerShellBridge } from "./multiplayer-shell-bridge.ts";
 
 /** Carries out what the widget and the overlay ask of one session, until it ends. */
 export function serveControlActions(
-  { multiplayerApi: api, context, terminalApi }: MultiplayerShellBridge,
+  { multiplayerApi: api, context, terminalApi, unheardTyping }: MultiplayerShellBridge,
   sessionId: string,
   connectionID: string,
 ): void {
@@ -46,6 +46,8 @@ export function serveControlActions(
 
   serve(requestControl, ({ source }) => {
     report("terminalControlRequested", { requestedBy: source, connectionID: sessionId });
+    // Whoever turns to the control has noticed that their keys went nowhere.
+    unheardTyping.end();
     handleRequestControl(api);
   });
   serve(cancelControlRequest, ({ requestId }) => handleCancelControlRequest(api, requestId));
@@ -63,6 +65,7 @@ export function serveControlActions(
   });
   serve(takeControlBack, ({ source }) => {
     if (source) report("remoteControlTaken", { remoteControlTakeMethod: source });
+    unheardTyping.end();
     handleTakeControlBack(api);
   });
   serve(giveUpControl, () => handleGiveUpControl(api));

@@ -35,6 +35,7 @@ export class MultiplayerApi {
   connectionEvents = createEvents();
   /** Control has gone from this user to somebody else, in whichever session. */
   readonly onControlLost = new Subject<void>();
+  readonly onControlGained = new Subject<void>();
   readonly participants = new Map<string, Participant>();
   /** The ids of the waiting requests for control, by participant. */
   readonly controlRequests = new Map<string, string>();
@@ -62,6 +63,7 @@ export class MultiplayerApi {
     const hadControl = this.hasControl;
     this.#controlOwnerId = participantId;
     if (hadControl && participantId !== undefined && !this.hasControl) this.onControlLost.emit();
+    if (!hadControl && this.hasControl) this.onControlGained.emit();
   }
 
   get hasControl(): boolean {

@@ -1,4 +1,5 @@
 import type { ShellBridge, ShellInput } from "../../sessions/terminal-sharing.ts";
+import { InterruptedTyping, interruptedKeys } from "../../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
 import type { SharingContext } from "../sharing-context.ts";
 import { MultiplayerApi } from "./multiplayer-api.ts";
@@ -8,11 +9,19 @@ export class MultiplayerShellBridge implements ShellBridge {
   readonly multiplayerApi = new MultiplayerApi();
   readonly context: SharingContext;
   readonly terminalApi: TerminalApi;
+  /** What the user types while somebody else has control. */
+  readonly unheardTyping = new InterruptedTyping();
   #shell: ShellInput | undefined;
 
   constructor(context: SharingContext, terminalApi: TerminalApi) {
     this.context = context;
     this.terminalApi = terminalApi;
+    terminalApi.onTypedData.subscribe(() => this.takesInput || this.unheardTyping.begin());
+    // The shell must not get the rest of a line whose beginning it has missed.
+    this.multiplayerApi.onControlGained.subscribe(() => {
+      const isFocused = document.activeElement === terminalApi.textareaElement;
+      if (isFocused && this.unheardTyping.isGoingOn()) interruptedKeys.begin();
+    });
   }
 
   readonly participantShellProvider: ShellBridge["participantShellProvider"] = {
@@ -31,9 +40,13 @@ export class MultiplayerShellBridge implements ShellBridge {
     this.#shell = shell;
   }
 
-  processTerminalData(data: string | Uint8Array): boolean {
+  get takesInput(): boolean {
     const { sender, hasControl } = this.multiplayerApi;
-    const isTaken = this.#shell !== undefined && (!sender || hasControl);
+    return !sender || hasControl;
+  }
+
+  processTerminalData(data: string | Uint8Array): boolean {
+    const isTaken = this.#shell !== undefined && this.takesInput;
     if (isTaken) this.writeToShell(data);
     return isTaken;
   }
