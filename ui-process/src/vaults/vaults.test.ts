@@ -62,6 +62,17 @@ test("vaults in the windows", async (t) => {
     }
   });
 
+  await t.test("can be closed to a form that is open", async () => {
+    await edit("team");
+    await field(page, "Label").fill("typed");
+    await dispatchAll(page, teamActions({ ...roles, Team: "Member" }));
+    await panel(page).getByRole("alert").getByText("You may only view this vault now.").waitFor();
+    await panel(page).getByRole("button", { name: "close-form" }).click();
+    await page.getByRole("button", { name: "Discard changes" }).click();
+    await panel(page).waitFor({ state: "detached" });
+    await dispatchAll(page, teamActions(roles));
+  });
+
   await t.test("decide which known hosts can be moved and removed", async () => {
     await page.getByRole("button", { name: "Known Hosts" }).click();
     await page.getByText("No known hosts yet").waitFor();

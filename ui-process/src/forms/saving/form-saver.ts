@@ -86,6 +86,10 @@ export class FormSaver<Entity extends FormEntity> {
     return !this.#isDiscarded && (this.#running !== undefined || this.#hasEdits());
   }
 
+  get hasSaveFailed(): boolean {
+    return this.state.get().hasSaveFailed;
+  }
+
   /** Whether what was typed is stored only by the user's doing: by the rest of the required fields, or by Save. */
   get needsUser(): boolean {
     const { saveEntity, isAutosave } = this.rules;

@@ -17,16 +17,12 @@ const unsavedChangesDialogProps = {
 
 export interface LeavableForm {
   hasUnsavedChanges: boolean;
+  /** The form shows that its last save has failed. */
+  hasSaveFailed: boolean;
   isValid: boolean;
   saveFormInstantly(): Promise<unknown>;
   /** Marks the required fields that are empty. */
   markIfEmpty(): void;
-}
-
-interface LeaveOptions {
-  /** The user was kept in this form before, because its save failed. */
-  hasFailedBefore: boolean;
-  withoutDiscardConfirmation?: boolean;
 }
 
 async function askToDiscard(props: typeof unsavedChangesDialogProps): Promise<"leave" | "stay"> {
@@ -35,24 +31,28 @@ async function askToDiscard(props: typeof unsavedChangesDialogProps): Promise<"l
 }
 
 /** For a form that keeps its own state: one without changes can be left at once. */
-export const leaveIfChanged = async (form: LeavableForm & { hasSaveFailed: boolean }) =>
-  form.hasUnsavedChanges ? leaveForm(form, { hasFailedBefore: form.hasSaveFailed }) : "leave";
+export const leaveIfChanged = async (form: LeavableForm) =>
+  form.hasUnsavedChanges ? leaveForm(form) : "leave";
 
 /** For a form whose place on the page goes away, so that it can ask nothing. */
 export function saveIfPossible(form: LeavableForm): void {
   if (form.hasUnsavedChanges && form.isValid) form.saveFormInstantly().catch(() => {});
 }
 
-/** Saves a form that the user is leaving, or asks whether to discard what cannot be saved. */
+/**
+ * Saves a form that the user is leaving, or asks whether to discard what cannot be saved. A first failure keeps the user
+ * there, to read of it.
+ */
 export async function leaveForm(
   form: LeavableForm,
-  { hasFailedBefore, withoutDiscardConfirmation }: LeaveOptions,
+  withoutDiscardConfirmation?: boolean,
 ): Promise<"leave" | "stay" | "failed"> {
+  const { hasSaveFailed } = form;
   if (form.isValid) {
     try {
       await form.saveFormInstantly();
     } catch {
-      return hasFailedBefore ? askToDiscard(unsavedChangesDialogProps) : "failed";
+      return hasSaveFailed ? askToDiscard(unsavedChangesDialogProps) : "failed";
     }
   }
   // Asked again, since the user may have emptied a required field during the save.

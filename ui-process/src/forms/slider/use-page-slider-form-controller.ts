@@ -77,7 +77,6 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
 
   const operations = useMemo(() => {
     let isOpen = false;
-    let hasFailedBefore = false;
     let leaving: Promise<boolean> | undefined;
     let newestWish: object | undefined;
     const resetSelection = () => entitiesLayoutRef.current?.resetSelection();
@@ -94,7 +93,6 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
 
     /** Ends the open form. What it has not saved by now is dropped. */
     const endForm = (entity: Entity | undefined) => {
-      hasFailedBefore = false;
       for (const { form } of latest.current.forms ?? []) form.resetForm();
       // Always another object, or a form that was just reset would not take the same record again.
       latest.current.setEditableEntity?.(entity && copyRecord(entity));
@@ -107,13 +105,11 @@ export function usePageSliderFormController<Entity extends FormEntity = FormEnti
       const { currentForm } = latest.current;
       const form = currentForm ?? findAutosavingForm();
       if (isOpen && form?.hasUnsavedChanges) {
-        leaving ??= leaveForm(form, {
-          hasFailedBefore,
-          withoutDiscardConfirmation:
-            withoutDiscardConfirmation || currentForm?.disableDiscardChangesConfirmation,
-        }).then((outcome) => {
+        leaving ??= leaveForm(
+          form,
+          withoutDiscardConfirmation || currentForm?.disableDiscardChangesConfirmation,
+        ).then((outcome) => {
           leaving = undefined;
-          hasFailedBefore = outcome === "failed" || (outcome === "stay" && hasFailedBefore);
           if (outcome !== "leave") resetSelection();
           return outcome === "leave";
         });

@@ -22,6 +22,7 @@ const wizardDefaults = { pf_type: "Local Rule", label: "Local Rule", local_port:
 /** The wizard's rule is dropped without a question when its panel is left. */
 const neverSaved = {
   hasUnsavedChanges: false,
+  hasSaveFailed: false,
   isValid: true,
   saveFormInstantly: async () => {},
   markIfEmpty() {},
