@@ -1,12 +1,15 @@
 import { KnownHost } from "#shared/records/known-host.ts";
 import type { Transferable, TransferKind } from "#shared/vaults/transfer.ts";
-import type { CollectionName } from "../storage/collections.ts";
+import type { SyncedCollectionName } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
 
 const kinds: {
-  [Kind in TransferKind]: [CollectionName, (store: Store, reference: Reference) => Transferable<Kind> | null];
+  [Kind in TransferKind]: [
+    SyncedCollectionName,
+    (store: Store, reference: Reference) => Transferable<Kind> | null,
+  ];
 } = {
   snippetsPackage: ["snippets_packages", (store, reference) => store.getSnippetsPackage(reference)],
   sshKey: ["ssh_keys", (store, reference) => store.getSshKey(reference)],

@@ -2,7 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { deleteVault } from "#shared/actions/team.ts";
 import type { PushBody } from "#shared/cloud/records.ts";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { setRelations } from "#shared/records/relations.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
@@ -16,6 +18,7 @@ import { startTestCloud } from "../api/test-cloud.ts";
 import { collectionDefinitions, ownFields, syncedCollectionNames } from "../storage/collections.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
+import { moveRecords } from "../vaults/test-moves.ts";
 
 const find = ({ store }: Teammate, label: string) => store.getHosts().find((host) => host.label === label)!;
 const sharing = (vault: VaultConfig) => ({
@@ -144,6 +147,37 @@ test("losing a right while offline stops no sync and takes no personal record", 
       await bob.sync();
       assert.equal(bob.store.getPortForwardingRules()[0]?.host?.label, "edited");
     });
+  }
+});
+
+test("records whose move is refused come back with the login that they use", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const bob = await team.add("bob");
+  for (const role of ["Member", null] as const) {
+    const name = `role ${role}`;
+    await owner.createVault(name, [owner, "Editor"], [bob, "Editor"]);
+    await bob.catchUp();
+    const identity = new Identity({ label: name, username: "root", password: "secret", is_visible: true });
+    await bob.store.setIdentity(identity);
+    const group = new Group({ label: name, ssh_config: { identity } });
+    await bob.store.setGroup(group);
+    await bob.store.setHost(new Host({ label: `${name}, in group`, group, ssh_config: {} }));
+    await bob.store.setHost(new Host({ label: `${name}, alone`, ssh_config: { identity } }));
+    await bob.sync();
+
+    const chosen = [bob.store.getGroup(group)!, find(bob, `${name}, alone`)];
+    await moveRecords(bob.store, bob.inVault(name), chosen);
+    await owner.setRole(name, bob, role);
+    await bob.sync();
+    for (const device of [bob, await Teammate.signIn(t, service, bob.email)]) {
+      for (const label of [`${name}, in group`, `${name}, alone`]) {
+        const host = find(device, label);
+        const { password } = host.getMergedSshConfig().identity;
+        assert.deepEqual([host.is_shared, password], [false, "secret"], label);
+      }
+    }
   }
 });
 

@@ -1,7 +1,7 @@
 import { SafeToLogError } from "#shared/errors.ts";
 import { leaveGroup } from "#shared/records/leave-group.ts";
 import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
-import { findRow, readAgain } from "../../records/stored-records.ts";
+import { collectionOf, findRow, readAgain } from "../../records/stored-records.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
 import type { Reference } from "../../storage/reference.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
@@ -45,6 +45,7 @@ export async function transferEntities(
     }
     if (targetGroup) joinGroup(graph.originalEntities, targetGroup, context);
     new VaultSharer(context, relations).share(graph.all());
+    if (copies) noteStandIns(copies, whole, context);
     return { moved: readAgain(store, graph.originalEntities), copies };
   });
   const [{ moved, copies }] = await Promise.all([moving, collecting]);
@@ -108,6 +109,19 @@ function copyDependencies(
   graph.pruneAllPFRulesExcept(rules);
   for (const record of used) stayWithoutPlace(record, whole, context, relations);
   return { graph, copies: strategies.copies };
+}
+
+/** Where the service refuses the move, these copies return with the records that use them, which would lose their login. */
+function noteStandIns(
+  copies: ReadonlyMap<Transferable, Transferable>,
+  graph: EntityGraph,
+  { store }: TransferContext,
+): void {
+  for (const [original, copy] of copies) {
+    const collection = collectionOf(store, copy.entityName);
+    const [model, former] = [collection.findById(copy), collection.findById(original)];
+    if (model && former && !graph.isSelected(original)) collection.noteReplaced(model, former.attributes);
+  }
 }
 
 /** Takes the original of a copy out of a group or package that moves. */
