@@ -1,5 +1,6 @@
 import type { Socket } from "node:net";
 import { isIP } from "node:net";
+import { PROXY_LOGIN_REFUSED } from "#shared/connecting/connection-error.ts";
 import { readExactly } from "./read-exactly.ts";
 import { SshError } from "./ssh-error.ts";
 
@@ -57,7 +58,8 @@ async function passSocksProxy(socket: Socket, { username, password }: Proxy, hos
 }
 
 /** A proxy's accounts are often those of a whole company, which are locked after a few wrong passwords. */
-const loginRefused = (message: string) => Object.assign(new SshError(message, 1), { isLoginRefused: true });
+const loginRefused = (message: string) =>
+  Object.assign(new SshError(message, 1, PROXY_LOGIN_REFUSED), { isLoginRefused: true });
 
 function socksReplyLength(beginning: Buffer): number | undefined {
   if (beginning.length < 5) return undefined;

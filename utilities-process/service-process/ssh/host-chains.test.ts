@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { type AddressInfo, connect, createServer } from "node:net";
-import { type TestContext, test } from "node:test";
+import { type AddressInfo, createServer } from "node:net";
+import { test } from "node:test";
 import type { Init } from "#shared/records/base-entity.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import {
@@ -9,38 +9,17 @@ import {
   getHostContextKey,
   type KeyloomConnectionContext,
 } from "#shared/records/keyloom-context.ts";
+import { startHttpProxy } from "#testing/http-proxy.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
-
-/** An HTTP proxy that requires its user's login and records the requested targets. */
-async function startProxy(t: TestContext) {
-  const targets: string[] = [];
-  const server = createServer((socket) => {
-    socket.once("data", (request) => {
-      const [, host, port] = /^CONNECT (\S+):(\d+) /.exec(request.toString())!;
-      const login = `Basic ${Buffer.from("guest:open").toString("base64")}`;
-      if (!request.includes(login)) return socket.end("HTTP/1.1 407 Proxy Authentication Required\r\n\r\n");
-      targets.push(`${host}:${port}`);
-      const target = connect(Number(port), host, () => {
-        socket.write("HTTP/1.1 200 Connection established\r\n\r\n");
-        socket.pipe(target).pipe(socket);
-      });
-      target.on("error", () => socket.destroy()).on("close", () => socket.destroy());
-      socket.on("error", () => {}).on("close", () => target.destroy());
-    });
-  }).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  t.after(() => server.close());
-  return { port: (server.address() as AddressInfo).port, targets };
-}
 
 const withPath = (hops: Init<HostFields>[], target: Init<HostFields>) =>
   new Host({ ...target, connectionPath: [...hops, target].map((host) => new Host(host)) });
 
 test("reaches a host through two others and a proxy, and leaves nobody logged in", async (t) => {
   const [first, second, target] = await Promise.all([startTestHost(t), startTestHost(t), startTestHost(t)]);
-  const proxy = await startProxy(t);
+  const proxy = await startHttpProxy(t);
   const proxied = new Host(target.host);
   const identity = { username: "guest", password: "open" };
   const host = withPath([first.host, second.host], {
@@ -78,7 +57,7 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
 });
 
 test("a login that a proxy refuses is not one to repeat", async (t) => {
-  const http = await startProxy(t);
+  const http = await startHttpProxy(t);
   // It asks for a password, and says that it is wrong.
   const socks = createServer((socket) => socket.resume().write(Buffer.of(5, 2, 1, 1))).listen(0, "127.0.0.1");
   await once(socks, "listening");

@@ -1,6 +1,7 @@
 import { call, put, select, spawn } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
+import { requiresUsername } from "#shared/records/protocols.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
@@ -25,7 +26,7 @@ export function* reconnectTerminals(
   for (const id of ids) {
     const controller = controllerMap.get(id);
     if (!controller) continue;
-    const logins = loginsOf(controller.connection);
+    const logins = [...proxyLoginsOf(controller.connection), ...loginsOf(controller.connection)];
     const isRefused = Promise.all(logins.map((login) => refusals.get(login))).then((all) =>
       all.includes(true),
     );
@@ -61,6 +62,16 @@ export function loginsOf(connection: Connection): string[] {
     .filter(({ username }) => username)
     .map(loginOf);
 }
+
+/** The logins at the proxies on the way. */
+export const proxyLoginsOf = ({ host, protocol }: Connection): string[] =>
+  requiresUsername(protocol)
+    ? [...host.connectionPath.slice(0, -1), host].flatMap((each) => {
+        const { proxy } = each.getMergedSshConfig();
+        const username = proxy?.identity?.username;
+        return username ? `proxy ${username}@${proxy.hostname}:${proxy.port}` : [];
+      })
+    : [];
 
 export const loginOf = ({ username, host, port }: Connection): string =>
   `${username}@${host.address}:${port}`;

@@ -3,10 +3,11 @@ import { execFileSync } from "node:child_process";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow, openHosts, startOverAtPassword } from "#testing/connection-flow.ts";
+import { startHttpProxy } from "#testing/http-proxy.ts";
 import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { type Program, startProgram } from "#testing/program.ts";
-import { saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { dropSessions, makeTestUser, type Sshd, startSshd, type TestUser } from "#testing/sshd.ts";
 import { chooseInTabMenu, closeTabByButton, tabsOf, untilEqual } from "#testing/tab-bar.ts";
@@ -212,6 +213,37 @@ test(
     }
   },
 );
+
+test("after a drop, a login that a proxy refuses is sent once for all hosts behind it", async (t) => {
+  const proxy = await startHttpProxy(t);
+  const page = await (await startProgram(t)).window(3);
+  const identity = { is_visible: false, username: "guest", password: proxy.password };
+  const settings = { proxy: { type: "http", hostname: "127.0.0.1", port: proxy.port, identity } } as never;
+  const hosts = [];
+  for (const label of ["one", "other"]) {
+    const { sshd, saveHost } = await startServerWithKey(t, page);
+    await trustServer(page, sshd);
+    hosts.push(await saveHost(label, settings));
+  }
+  await openHosts(page, ...hosts);
+  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+  await untilConnected(page);
+  // As quick as a session that the server has turned away.
+  await page.waitForTimeout(1000);
+
+  proxy.cut();
+  await untilQueueIs(page, 0, 2);
+  await untilConnected(page);
+  assert.equal(proxy.targets.length, 4);
+  await page.waitForTimeout(1000);
+
+  proxy.password = "another";
+  proxy.cut();
+  await untilQueueIs(page, 0, 2);
+  await untilQueueIs(page, 0, 0);
+  assert.deepEqual(await connectionProcesses(page), ["error", "error"]);
+  assert.equal(proxy.refusals, 1);
+});
 
 test("a terminal that drops asks for its code once, though another one waits for the same login's code", async (t) => {
   const lines: DeviceLine[] = [];
