@@ -16,6 +16,8 @@ interface CreatableSelectProps {
    */
   value: readonly string[];
   isMulti?: boolean;
+  /** Tab chooses, too. Without it, a text that was only begun changes nothing. */
+  isChosenByTab?: boolean;
   /** Gets the option, or the new text. */
   onAdd: (text: string, isNew: boolean) => void;
   onRemove?: (text: string) => void;
@@ -79,6 +81,7 @@ export function CreatableSelect({
   options,
   value,
   isMulti = false,
+  isChosenByTab = false,
   isValidNewOption = (text) => ![...options, ...value].some((option) => isSame(option, text)),
   formatCreateLabel = (text) => `Create "${text}"`,
   noOptionsMessage = "No options",
@@ -193,8 +196,7 @@ export function CreatableSelect({
           htmlInput: {
             ...combobox.inputProps,
             onKeyDown(event: KeyboardEvent) {
-              // A form that closes takes no typed text along, but whoever goes on to the next field has chosen.
-              if (event.key === "Tab" && text && !isMulti) combobox.press("Enter");
+              if (isChosenByTab && event.key === "Tab" && text) combobox.press("Enter");
               else combobox.inputProps.onKeyDown(event);
             },
             "aria-label": label,

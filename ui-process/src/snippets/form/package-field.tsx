@@ -45,6 +45,7 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
   );
   return (
     <CreatableSelect
+      isChosenByTab
       aria-label="Package"
       placeholder="Add a Package"
       startAdornment={<PackageIcon />}
