@@ -15,6 +15,8 @@ test("where renaming follows links, one gives way without its target, and comes 
   t.after(() => client.end());
   client.connect({ host: "127.0.0.1", port: ssh_config!.port!, username: username!, password: password! });
   await once(client, "ready");
+  // The server ends before its client does.
+  client.on("error", () => {});
   const sftp = new Sftp(
     await new Promise<SFTPWrapper>((resolve, reject) => {
       client.sftp((error, wrapper) => (error ? reject(error) : resolve(wrapper)));
