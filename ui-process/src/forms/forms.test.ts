@@ -163,6 +163,9 @@ test("a form of a stored host", async (t) => {
     await page.keyboard.press("End");
     await page.keyboard.press("Enter");
     await untilSaved(page);
+    await field(page, "Parent Group").click();
+    await page.keyboard.press("Enter");
+    await untilSaved(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.local_id, live.local_id);
 
     // "Live" also stands in "Alive", which comes first.

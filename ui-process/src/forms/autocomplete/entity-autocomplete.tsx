@@ -95,10 +95,14 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     () => getRows(entityOptions, text, canCreate),
     [entityOptions, text, canCreate],
   );
-  // Enter must not choose another one that merely holds the typed name.
+  // Enter must choose neither another one that merely holds the typed name, nor a namesake of the one that is chosen.
+  const isMeant = (option: AutocompleteOption) =>
+    value && typed === undefined
+      ? getOptionKey(option) === getOptionKey(value)
+      : getOptionLabel(option) === text.trim();
   const start = Math.max(
     0,
-    rows.findIndex((row) => !isCreateRow(row) && getOptionLabel(row) === text.trim()),
+    rows.findIndex((row) => !isCreateRow(row) && isMeant(row)),
   );
   const isListShown = isFocused && isListWanted && !props.disabled && rows.length > 0;
   const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
