@@ -84,6 +84,7 @@ export function VaultErrorScreen({ flow: { state, send } }: { flow: VaultLifecyc
       <VaultFormScreen
         icon={<ErrorEmblem />}
         title={`Couldn't ${state.matches("deleting") ? "delete" : state.context.SAVE_MODE} vault`}
+        description={state.matches("saving") && state.context.refusal}
         actions={<Button {...back} autoFocus color="accent" />}
       />
     );

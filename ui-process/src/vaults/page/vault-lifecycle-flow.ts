@@ -1,5 +1,5 @@
 import { assign, fromPromise, setup } from "xstate";
-import type { Failure } from "#shared/failure.ts";
+import { type Failure, refusalOf } from "#shared/failure.ts";
 import { err, type Result } from "#shared/result.ts";
 
 /** Without a vault, the user no longer has a part in what they saved. */
@@ -16,6 +16,9 @@ type Done = { event: { output: VaultOutcome } };
 const isNetworkError = ({ event: { output } }: Done) =>
   !output.ok && output.error.message.startsWith("Network error");
 const isError = ({ event }: Done) => !event.output.ok;
+/** A member can't see that a name is taken by a vault of others. */
+const nameRefusal = ({ event: { output } }: Done) =>
+  output.ok ? undefined : refusalOf(output.error, "name");
 const savedVault = ({ event: { output } }: Done) => (output.ok ? output.value.vault : undefined);
 
 const dismiss = { target: "#vault.idle", actions: "onDismiss" } as const;
@@ -25,7 +28,7 @@ const errorState = (retried: string) =>
 
 /** Creates, saves and deletes the vault of the edit panel, and decides which screen the panel shows meanwhile. */
 export const vaultLifecycleFlow = setup({
-  types: { context: {} as { SAVE_MODE: "create" | "update" }, events: {} as FlowEvent },
+  types: { context: {} as { SAVE_MODE: "create" | "update"; refusal?: string }, events: {} as FlowEvent },
   actors: { saveVault: notProvided, deleteVault: notProvided },
   actions: {
     onSaveSuccess: (_, _vault: SavedVault) => {},
@@ -55,7 +58,7 @@ export const vaultLifecycleFlow = setup({
             src: "saveVault",
             onDone: [
               { guard: isNetworkError, target: "networkError" },
-              { guard: isError, target: "genericError" },
+              { guard: isError, target: "genericError", actions: assign({ refusal: nameRefusal }) },
               {
                 guard: ({ context }) => context.SAVE_MODE === "create",
                 target: "createSuccess",

@@ -169,6 +169,14 @@ test("the Vaults page, in the programs of an owner and a member", { timeout: 600
       await ada.vault("Operations", "Other vaults").waitFor();
       await his.untilClosed();
       assert.equal(await his.vault("Operations").count(), 0);
+      await his.press("Add vault");
+      await his.name.fill("Operations");
+      await his.press("Create vault");
+      await his.panel.getByText("This name is already in use").waitFor();
+      await his.press("Back");
+      await his.name.clear();
+      await his.press("Close");
+      await his.untilClosed();
       await ada.picker.click();
       await ada.page.getByRole("option", { name: "Team" }).click();
       await ada.save();
