@@ -48,9 +48,11 @@ export function findPlacedLink(
   const vault = owner ? vaultOfLogin(owner) : PERSONAL_VAULT_TARGET_STATE;
   const links =
     vaultKeyOf(vault) === null ? (`${key}_identities` as const) : (`${key}_identities_shared` as const);
-  return newest(
-    collections[links].findReferring(key, config).filter(({ attributes }) => sameVault(attributes, vault)),
-  );
+  const placed = collections[links]
+    .findReferring(key, config)
+    .filter(({ attributes }) => sameVault(attributes, vault));
+  // Two devices can have moved the host to different vaults. The login that has gone to the other one does not count here.
+  return newest(placed.filter((link) => findTarget(collections, link, "identity"))) ?? newest(placed);
 }
 
 /** A host or group of a team shares its credentials, or leaves it to each user to have their own. */

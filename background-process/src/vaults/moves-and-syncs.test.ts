@@ -7,6 +7,8 @@ import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { TestCloud } from "../storage/test-cloud.ts";
 import { describeRecords, syncOptions, TEAM_VAULT, TestDevice } from "../storage/test-device.ts";
@@ -89,6 +91,31 @@ test("a rule that names a host elsewhere moves without one, and stays when that 
     ["moved", false],
     ["left", true],
   ]);
+});
+
+test("a host keeps its login when two devices move it to different vaults and one of them has to sync anew", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  await here.createVault("Other", [here, "Editor"]);
+  const identity = { is_visible: false, username: "root", password: "secret of a group" };
+  const group = new Group({ ssh_config: { identity } });
+  await here.store.setGroup(group);
+  for (const label of ["host", "deleted"])
+    await here.store.setHost(new Host({ label, group, ssh_config: {} }));
+  await here.sync();
+  const there = await Teammate.signIn(t, service, here.email);
+  const find = ({ store }: Teammate, name: string) => store.getHosts().find(({ label }) => label === name)!;
+  // The service refuses a push with a new login of a deleted host.
+  await moveRecords(here.store, here.inVault("Team"), [find(here, "host"), find(here, "deleted")]);
+  await moveRecords(there.store, there.inVault("Other"), [find(there, "host")]);
+  await there.store.deleteHosts([find(there, "deleted")]);
+  await there.sync();
+  for (const device of [here, there]) await device.sync();
+  for (const device of [here, there]) {
+    const { encrypted_with, ssh_config } = find(device, "host");
+    const { encrypted_with: key } = here.inVault("Other");
+    assert.deepEqual([encrypted_with, ssh_config?.identity?.password], [key, "secret of a group"]);
+  }
 });
 
 test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {
