@@ -70,7 +70,7 @@ export class RecordPush {
   readonly leftOut = new Map<string, { set: SyncSetName; id: number }>();
   /** Those of them that the sender is to merge and send again. */
   readonly newer = new Map<SyncSetName, number[]>();
-  /** New records that somebody has deleted since the device first sent them. */
+  /** New records that somebody has deleted, or taken out of the sender's reach, since the device first sent them. */
   readonly gone = new Set<number>();
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();
@@ -137,12 +137,15 @@ export class RecordPush {
   #findMade(set: SyncSetName, { mark, made_as = mark }: Edit): number | undefined {
     const { reach } = this.#sender;
     const rows = this.#database.all(
-      `SELECT id, account_id, vault_id, typeof(body) = 'null' AS is_deleted FROM records
-       WHERE made_as = ? AND set_name = ? ORDER BY id`,
-      ...[made_as, set],
-    ) as StoredRecord[];
-    const found = rows.find((row) => (row.is_deleted ? reach.canRead(row) : reach.canEdit(row)));
-    if (found?.is_deleted) this.gone.add(found.id);
+      `SELECT id, account_id, vault_id, typeof(body) = 'null' AS is_deleted, EXISTS (SELECT 1 FROM lost_records
+       WHERE account_id = ? AND id = records.id AND lost_at = moved_at) AS was_taken
+       FROM records WHERE made_as = ? AND set_name = ? ORDER BY id`,
+      ...[reach.accountId, made_as, set],
+    ) as (StoredRecord & { was_taken: number })[];
+    // What somebody has moved out of the sender's reach is gone, too. Whoever has lost the vault itself keeps the record.
+    const isGone = (row: (typeof rows)[number]) => (reach.canRead(row) ? row.is_deleted : row.was_taken) > 0;
+    const found = rows.find((row) => isGone(row) || (!row.is_deleted && reach.canEdit(row)));
+    if (found && isGone(found)) this.gone.add(found.id);
     return found?.id;
   }
 

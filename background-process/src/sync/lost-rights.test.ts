@@ -263,6 +263,33 @@ test("an edit that was made before a teammate's move was heard of does not undo 
   }
 });
 
+test("a new host whose maker got no answer is gone for them once a teammate has taken it, and stays theirs when they lose the vault", async (t) => {
+  const service = await startTestCloud(t);
+  const team = await startTeam(t, service);
+  const { owner } = team;
+  const bob = await team.add("bob");
+  await owner.createVault("Ops", [owner, "Editor"], [bob, "Editor"]);
+  await bob.catchUp();
+  const place = bob.inVault("Ops");
+  for (const label of ["taken", "kept"]) {
+    await add(bob, label);
+    await change(bob, label, sharing(place));
+    await bob.facade.synchronization.settled();
+    service.answerNext("sync", "lost");
+    await assert.rejects(bob.sync());
+    await owner.sync();
+    if (label === "taken") await moveRecords(owner.store, PERSONAL_VAULT_TARGET_STATE, [find(owner, label)]);
+    else await owner.setRole("Ops", bob, null);
+    await owner.sync();
+    await bob.catchUp();
+    await owner.sync();
+    assert.deepEqual(hostsOf(bob), label === "taken" ? [] : ["kept"]);
+  }
+  const { is_shared, ssh_config } = find(owner, "taken");
+  assert.deepEqual([is_shared, ssh_config?.identity?.password], [false, "secret of a host"]);
+  assert.deepEqual(hostsOf(owner).sort(), ["kept (shared)", "taken"]);
+});
+
 test("an editor's rubbish stops no sync", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
