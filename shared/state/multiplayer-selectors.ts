@@ -1,5 +1,5 @@
 import { createSelector } from "@reduxjs/toolkit";
-import { inVault } from "../vaults/vault-record.ts";
+import { extractVisibleVaultMembers, inVault } from "../vaults/vault-record.ts";
 import { allHostsSelector } from "./entity-selectors.ts";
 import type { ConnectionPreview, Participant, SharedConnection } from "./multiplayer.ts";
 import type { RootState } from "./root-reducer.ts";
@@ -34,23 +34,18 @@ export const isMultiplayerMenuOpen = (state: RootState, terminalId: string): boo
 export const getMultiplayerMenuStatus = (state: RootState, terminalId: string) =>
   state.multiplayer.startMultiplayerMenu[terminalId]?.status ?? "default";
 
-/** The team vault that holds a host now; a terminal's own copy of the host may be older than a move. */
-export function findTeamVaultId(
-  hosts: ReturnType<typeof allHostsSelector>,
-  vaults: ReturnType<typeof allVaultsSelector>,
-  hostId: number,
-): number | undefined {
-  const host = hosts.find(({ id }) => id === hostId);
-  return (host?.is_shared && vaults.find((vault) => inVault(host, vault))?.id) || undefined;
-}
-
-/** The live terminals whose users may view the vault of the host: anybody in the team can claim to have one there. */
+/**
+ * The live terminals of those who may view the vault of the host. Anybody in the team can claim to have one there, and
+ * whoever loses the vault can no longer tell it that theirs has ended.
+ */
 export const previewsSelector = createSelector(
   [(state: RootState) => state.multiplayer.connectionsPreview, allHostsSelector, allVaultsSelector],
   (previews, hosts, vaults): ConnectionPreview[] =>
-    Object.values(previews).filter(
-      ({ hostId, vaultId }) => vaultId !== undefined && findTeamVaultId(hosts, vaults, hostId) === vaultId,
-    ),
+    Object.values(previews).filter(({ hostId, userId }) => {
+      const host = hosts.find(({ id }) => id === hostId);
+      const vault = host && vaults.find((each) => inVault(host, each));
+      return extractVisibleVaultMembers(vault).some(({ user_id }) => user_id === userId);
+    }),
 );
 
 export const getPreviewsByHostId = (state: RootState, hostId: number | null): ConnectionPreview[] =>

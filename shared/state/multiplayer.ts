@@ -64,8 +64,6 @@ export interface TabWidget {
 export interface ConnectionPreview {
   connectionId: string;
   hostId: number;
-  /** The vault that the device's user may view for sure. The mark says nothing of hosts elsewhere. */
-  vaultId: number | undefined;
   userId: number;
   deviceId: number;
   centrifugeClientId: string;

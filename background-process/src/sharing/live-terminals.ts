@@ -1,9 +1,9 @@
 import { createSelector } from "@reduxjs/toolkit";
 import { allHostsSelector } from "#shared/state/entity-selectors.ts";
-import { findTeamVaultId } from "#shared/state/multiplayer-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isShareable } from "#shared/state/terminal-record.ts";
 import { allVaultsSelector } from "#shared/state/vaults.ts";
+import { inVault } from "#shared/vaults/vault-record.ts";
 
 /** A terminal of this device that teammates may see and join. */
 export interface LiveTerminal {
@@ -15,6 +15,16 @@ export interface LiveTerminal {
   participantAmount: number;
   /** Set while it is being shared. */
   session: { peerId: string; inviteLink: string } | undefined;
+}
+
+/** The team vault that holds a host now; a terminal's own copy of the host may be older than a move. */
+export function findTeamVaultId(
+  hosts: ReturnType<typeof allHostsSelector>,
+  vaults: ReturnType<typeof allVaultsSelector>,
+  hostId: number,
+): number | undefined {
+  const host = hosts.find(({ id }) => id === hostId);
+  return (host?.is_shared && vaults.find((vault) => inVault(host, vault))?.id) || undefined;
 }
 
 /** By connection id. */

@@ -17,12 +17,11 @@ import {
   startMultiplayerRequest,
   updateConnectionPreview,
 } from "#shared/state/multiplayer.ts";
-import { findTeamVaultId } from "#shared/state/multiplayer-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { allVaultsSelector } from "#shared/state/vaults.ts";
 import { MULTIPLAYER_REQUEST_TTL } from "#shared/terminal/multiplayer.ts";
 import type { TeamChannel, TeamMessage } from "../realtime/team-channel.ts";
-import { type LiveTerminal, liveTerminalsSelector } from "./live-terminals.ts";
+import { findTeamVaultId, type LiveTerminal, liveTerminalsSelector } from "./live-terminals.ts";
 import { JOINED_FROM_CARD, joinFailure } from "./open-joined-session.ts";
 
 const NO_ANSWER = "Your teammate's device has not answered. Try again.";
@@ -68,7 +67,7 @@ export class TeamSharing {
     for (const [connectionId, terminal] of live) {
       const before = former.get(connectionId);
       if (deepEqual(before, terminal)) continue;
-      this.#showPreview(terminal, this.#channel.ownInfo, terminal);
+      this.#showPreview(terminal, this.#channel.ownInfo, terminal.windowId);
       this.#announceLiveConnection(terminal, {
         withLink: before?.session?.inviteLink !== terminal.session?.inviteLink,
       });
@@ -103,10 +102,10 @@ export class TeamSharing {
     if (!data || info.clientId === this.#channel.ownInfo.clientId) return;
     switch (data.type) {
       case "live-sessions":
-        for (const terminal of data.payload.hosts) this.#remember(terminal, info, vaultId);
+        for (const terminal of data.payload.hosts) this.#remember(terminal, info);
         return;
       case "live-session":
-        if (this.#remember(data.payload, info, vaultId)) this.#joinAnnouncedSession(data.payload);
+        if (this.#remember(data.payload, info)) this.#joinAnnouncedSession(data.payload);
         return;
       case "live-session-ended":
         if (this.#maySpeakFor(data.payload.connectionId, info)) this.#forget(data.payload.connectionId);
@@ -122,14 +121,10 @@ export class TeamSharing {
     return (this.#owners.get(connectionId)?.deviceId ?? deviceId) === deviceId;
   }
 
-  #remember(
-    terminal: PayloadOf<"live-sessions">["hosts"][number],
-    owner: ClientInfo,
-    vaultId: number | undefined,
-  ): boolean {
+  #remember(terminal: PayloadOf<"live-sessions">["hosts"][number], owner: ClientInfo): boolean {
     if (!this.#maySpeakFor(terminal.connectionId, owner)) return false;
     this.#owners.set(terminal.connectionId, owner);
-    this.#showPreview(terminal, owner, { vaultId });
+    this.#showPreview(terminal, owner);
     return true;
   }
 
@@ -142,9 +137,9 @@ export class TeamSharing {
   #showPreview(
     { connectionId, hostId, participantAmount }: PayloadOf<"live-sessions">["hosts"][number],
     { userId, deviceId, clientId: centrifugeClientId }: ClientInfo,
-    { vaultId, windowId }: Pick<ConnectionPreview, "vaultId" | "windowId">,
+    windowId?: number,
   ): void {
-    const owner = { vaultId, userId, deviceId, centrifugeClientId, windowId };
+    const owner = { userId, deviceId, centrifugeClientId, windowId };
     this.#dispatch(updateConnectionPreview({ connectionId, hostId, participantAmount, ...owner }));
   }
 

@@ -176,6 +176,13 @@ test("teammates see and join each other's live terminals", { timeout: 600_000 },
     },
   );
 
+  await t.test("a mark counts for as long as its owner may view the vault", async () => {
+    await team.owner.setRole("Servers", eve, "Member");
+    await liveButton(guest).waitFor();
+    await team.owner.setRole("Servers", eve, null);
+    await liveButton(guest).waitFor({ state: "detached" });
+  });
+
   await t.test("a member is told when the team has turned Multiplayer off", async () => {
     await team.owner.ask(modifyTeam, { realtime_collaboration: false });
     await guest.waitForFunction(() => {
