@@ -100,6 +100,29 @@ test("a user edits remote files in local applications", async (t) => {
     assert.equal(readFileSync(join(folder, "long"), "utf8"), `${text} edited`);
   });
 
+  await t.test(
+    "a file's second copy, which waits for the upload of the first, can be discarded",
+    async () => {
+      const text = "x".repeat(8_000_000);
+      const folder = await showNewFolder(right, { twice: text });
+      const rows = changed.getByRole("listitem");
+      for (const count of [1, 2]) {
+        await right.row("twice").dblclick();
+        await rows.nth(count - 1).waitFor();
+      }
+      const held = relay.holdAfter(1_000_000);
+      await right.button("UPLOAD ALL").click();
+      await held;
+      const waiting = rows.filter({ has: page.getByRole("button", { name: "UPLOAD" }) });
+      await waiting.getByRole("button", { name: "Discard" }).click();
+      await until(() => copiesOf("twice").length === 1);
+      await rows.nth(1).waitFor({ state: "detached" });
+      relay.release();
+      await untilNothingIsChanged();
+      assert.equal(readFileSync(join(folder, "twice"), "utf8"), `${text} edited`);
+    },
+  );
+
   await t.test("an upload asks before it undoes what somebody else has changed", async () => {
     const folder = await showNewFolder(right, { shared: "text" });
     await openAndSave("shared");

@@ -18,7 +18,9 @@ interface TemporaryCopy {
   file: OpenedFile;
   /** The host's folder that the file came from. */
   remotePath: string;
-  upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined> };
+  upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined>; started?: TransferHandle };
+  /** An upload that has not begun by then never does. */
+  isDiscarded?: boolean;
   /** The host's file could only be written in place, and the last upload has cut it short. */
   isOnlyWholeCopy?: boolean;
 }
@@ -80,10 +82,10 @@ export class RemoteEdits {
     const { requestTransfer } = this.#services.transfers.questions;
     const handle = files
       .upload(copy.file, { ...session.folder, path: copy.remotePath }, requestTransfer)
-      .then((handle) => this.#startUpload(copy, handle))
+      .then((handle) => (copy.isDiscarded ? void handle.close() : this.#startUpload(copy, handle)))
       .catch((error) => {
         copy.upload = undefined;
-        if (!(error instanceof UserCancelDialogueError)) this.#panel.showError(error);
+        if (!copy.isDiscarded && !(error instanceof UserCancelDialogueError)) this.#panel.showError(error);
         return undefined;
       });
     copy.upload = { files, handle };
@@ -96,10 +98,9 @@ export class RemoteEdits {
       .filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy)
       .map(({ file }) => file.filename);
     if (endangered.length > 0 && !(await confirmDiscardingAfterFailure(endangered))) return false;
-    const uploads = await Promise.all(copies.map(({ upload }) => upload?.handle));
-    await Promise.all(
-      uploads.map((upload) => upload && this.#services.transfers.discard(upload.description.id)),
-    );
+    for (const copy of copies) copy.isDiscarded = true;
+    const started = copies.flatMap(({ upload }) => upload?.started ?? []);
+    await Promise.all(started.map(({ description }) => this.#services.transfers.discard(description.id)));
     for (const { file } of copies) {
       this.#copies.delete(file.tempDirectoryPath);
       this.#services.store.dispatch(removeChangedFile(file.tempDirectoryPath));
@@ -135,6 +136,7 @@ export class RemoteEdits {
 
   #startUpload(copy: TemporaryCopy, handle: TransferHandle): TransferHandle {
     let isSkipped = false;
+    if (copy.upload) copy.upload.started = handle;
     handle.subscribe((event) => {
       const { type } = event;
       if (type === "error") {
