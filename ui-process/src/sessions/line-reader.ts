@@ -9,6 +9,10 @@ const SWITCH_LENGTH = "\x1b[?2004h".length;
 const FISH_BEFORE_PROMPT = "\r⏎ \r";
 /** BusyBox's shell asks for the cursor's place behind its prompt, unless it was built without that. */
 export const BUSYBOX_AFTER_PROMPT = "\x1b[6n";
+/** The last line of a pager: a colon or a text in reverse, with the rest of the line erased around it, or "--More--". */
+const pagerPrompt =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
+  /(?:[\r\n]:\x1b\[K|\x1b\[K:|\x1b\[7m[^\x1b]+\x1b\[(?:27)?m(?:\x1b\[K)?|--More--[^\r\n]*)$/;
 /** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
 const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
 /** How much of the output is kept; it must hold a prompt. */
@@ -69,6 +73,8 @@ export class LineReader {
   #echoedAt: number | undefined;
   /** What only the user can answer. */
   #question: string | undefined;
+  /** A pager waits for the user's keys, and would take a line for some. */
+  #isPaging = false;
 
   constructor({ takesMarks, isFish, isBusyBox, line }: ReaderState) {
     this.takesMarks = takesMarks;
@@ -89,6 +95,7 @@ export class LineReader {
   expectNext(sentLines: number): void {
     this.#output = "";
     this.#question = undefined;
+    this.#isPaging = false;
     this.#isReady = false;
     this.#echoedAt = undefined;
     this.#sentLines = sentLines;
@@ -107,6 +114,14 @@ export class LineReader {
       if (this.#isReady) this.#tellReady();
       else this.#judge();
     });
+  }
+
+  /** Call this if what seemed to be ready is a program for the user. */
+  expectReturn(): void {
+    this.#output = "\n";
+    this.#prompts.delete("");
+    this.#isReady = false;
+    this.#isGuess = false;
   }
 
   dispose(): void {
@@ -156,6 +171,8 @@ export class LineReader {
       return;
     }
     const isProgress = !endOfPrompt.test(line);
+    this.#isPaging ||= pagerPrompt.test(this.#output);
+    if (this.#isPaging && (this.takesMarks || isProgress || pagerPrompt.test(this.#output))) return;
     if (this.#isForTabs && isProgress) return;
     const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
     const isQuestion = line.endsWith(":");

@@ -48,6 +48,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
     untilFree: async () => {},
     readState: async () => ({
       takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
+      isFullScreen: printed.lastIndexOf("\x1b[?1049h") > printed.lastIndexOf("\x1b[?1049l"),
       line: printed.split(/[\r\n]/).at(-1)!,
     }),
     getShell: tested.getShell ?? (async () => tested.name ?? file),
@@ -125,6 +126,48 @@ test("a script leaves a password to the user where nothing tells the shell's nam
   assert.equal(read("answer"), "secret\n");
 });
 
+test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const [on, off] = ["\x1b[?2004h", "\x1b[?2004l\r"];
+  const back = { printed: `${off}\x1b[?1049l${on}ada@web:~$ `, line: "ada@web:~$ ", isFullScreen: false };
+  for (const [program, line, isTyped] of [
+    ["an editor", "", false],
+    ["an editor with a text", "# every $", false],
+    ["tmux", "ada@web:/srv$ ", true],
+  ] as const) {
+    const output = new Subject<string>();
+    const sent: string[] = [];
+    let state = { takesMarks: true, isFullScreen: false, line: "ada@web:~$ " };
+    const typing = new ScriptTyping({
+      send: (text) => sent.push(text) > 0,
+      onOutput: output,
+      untilFree: async () => {},
+      readState: async () => state,
+      getShell: async () => "bash",
+      isWindowsShell: () => false,
+      onCutOff: () => assert.fail("every line reaches the shell"),
+    });
+    const rest = async (ms: number) => {
+      for (let round = 0; round < 20; round++) {
+        t.mock.timers.tick(ms / 20);
+        await new Promise(setImmediate);
+      }
+    };
+    typing.run("crontab -e\nuptime");
+    await rest(0);
+    assert.deepEqual(sent, ["crontab -e\r"]);
+    state = { takesMarks: true, isFullScreen: true, line };
+    output.emit(`crontab -e\r\n${off}\x1b[?1049h${on}\x1b[1;1H${line}`);
+    await rest(1_000_000);
+    assert.equal(sent.length, isTyped ? 2 : 1, program);
+    if (isTyped) continue;
+    state = { ...state, ...back };
+    output.emit(back.printed);
+    await rest(1_000_000);
+    assert.deepEqual(sent, ["crontab -e\r", "uptime\r"], program);
+  }
+});
+
 test("a script answers a question, unless it is for something that only the user knows", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const questions: [question: string, isForUser: boolean][] = [
@@ -141,6 +184,11 @@ test("a script answers a question, unless it is for something that only the user
     ["Verification code: ", true],
     ["Your OTP: ", true],
     ["Enter MFA code for arn:aws:iam::1234:mfa/anna: ", true],
+    // What a pager shows below a page.
+    ["commit 1\r\n:\x1b[K", true],
+    ["\x1b[7mlines 1-42/361 10%\x1b[27m\x1b[K", true],
+    ["--More-- ", true],
+    ["Name\r\n: ", false],
   ];
   for (const [question, isForUser] of questions) {
     const reader = new LineReader({ takesMarks: true, isFish: false, isBusyBox: false, line: "" });

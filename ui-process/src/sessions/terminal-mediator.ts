@@ -534,6 +534,7 @@ export class TerminalMediator {
       active.getLine(active.baseY + active.cursorY)?.translateToString(true, 0, active.cursorX) ?? "";
     return {
       takesMarks: terminal.modes.bracketedPasteMode,
+      isFullScreen: active.type === "alternate",
       line: this.#endsInBusyBoxPrompt ? line + BUSYBOX_AFTER_PROMPT : line,
     };
   }
