@@ -4,7 +4,16 @@
 # lines must fit into the input queue of a terminal, since the system can echo what comes later on the main screen.
 # The terminal believes only reports with the session's secret, which _vellmar_secret holds. Programs that the shell
 # starts must not get it: so it is never exported, and the prompt, which many export, only refers to it.
-if [ -z "${_vellmar_integration_installed-}" ]; then
+
+# Some shells also record lines that begin with a blank, so remove ours from the user's history.
+_vellmar_forget() {
+  if [[ $(builtin history 1) =~ ([0-9]+).*(_vellmar_|\?1049l) ]]; then
+    builtin history -d "${BASH_REMATCH[1]}"
+  fi
+}
+
+# Hosts that log all commands may forbid to change what runs before each prompt. There, nothing is installed.
+if [ -z "${_vellmar_integration_installed-}" ] && (unset PROMPT_COMMAND PS1) 2>&-; then
   _vellmar_integration_installed=yes
   export -n _vellmar_secret
   _vellmar_report() { printf '\033]4545;%s;%s\007' "${_vellmar_secret-}" "$1"; }
@@ -56,13 +65,6 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     [[ -o vi ]] && _vellmar_report ViKeys
     _vellmar_current_command=
     _vellmar_update_prompt
-  }
-
-  # Some shells also record lines that begin with a blank, so remove ours from the user's history.
-  _vellmar_forget() {
-    if [[ $(builtin history 1) =~ ([0-9]+).*(_vellmar_|\?1049l) ]]; then
-      builtin history -d "${BASH_REMATCH[1]}"
-    fi
   }
 
   # The history has the line as it was typed, after its number and two blanks.
@@ -145,4 +147,5 @@ if [ -z "${_vellmar_integration_installed-}" ]; then
     esac
   fi
   _vellmar_report B
-fi && _vellmar_forget
+fi
+_vellmar_forget

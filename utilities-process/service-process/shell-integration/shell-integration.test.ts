@@ -264,6 +264,21 @@ test("a restricted bash reports what it does without a complaint", async (t) => 
   assert.doesNotMatch(shell.output, /restricted/);
 });
 
+test("a bash whose prompt commands are fixed keeps the set-up out of its history", async (t) => {
+  const history = join(temporaryFolder(t), "history");
+  const startUp = `PS1='own> '; HISTCONTROL=; HISTFILE=${history}; readonly PROMPT_COMMAND='history -a'`;
+  const { host } = await startTestHost(t, forceBash(t, startUp));
+  const { client } = await (await startServiceHost(t)).connect();
+  const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
+  const shell = await openShell(client, connection);
+  while (shell.statuses.length < 2) await delay(50);
+  shell.sendData("echo to $((6 * 7))\r");
+  await shell.waitFor(/to 42\r\n[\s\S]*own> $/);
+  assert.match(readFileSync(history, "utf8"), /echo to/);
+  assert.doesNotMatch(readFileSync(history, "utf8"), /_vellmar_/);
+  assert.doesNotMatch(shell.output, /readonly/);
+});
+
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
   const menu = join(temporaryFolder(t), "menu");
