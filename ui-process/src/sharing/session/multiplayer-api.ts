@@ -35,6 +35,7 @@ export class MultiplayerApi {
   connectionEvents = createEvents();
   /** Control has gone from this user to somebody else, in whichever session. */
   readonly onControlLost = new Subject<void>();
+  /** The shell takes this user's keys from now on, also because the session of their own terminal has ended. */
   readonly onControlGained = new Subject<void>();
   readonly participants = new Map<string, Participant>();
   /** The ids of the waiting requests for control, by participant. */
@@ -131,6 +132,7 @@ export class MultiplayerApi {
   /** Ends the session. The next one begins under another participant id. */
   dispose(): void {
     const ended = this.#lifetime;
+    const wasLockedOut = this.isHost && !this.hasControl;
     this.#lifetime = new AbortController();
     this.participantId = crypto.randomUUID();
     this.sender = undefined;
@@ -139,6 +141,7 @@ export class MultiplayerApi {
     this.connectionEvents = createEvents();
     this.participants.clear();
     this.controlRequests.clear();
+    if (wasLockedOut) this.onControlGained.emit();
     // Last, because a listener may end the terminal's connection, which calls this again.
     ended.abort();
   }
