@@ -1,7 +1,8 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Socket } from "node:net";
 import { createInterface } from "node:readline";
+import { promisify } from "node:util";
 import { endWithTests } from "./end-with-tests.ts";
 
 let screen: Promise<string> | undefined;
@@ -33,5 +34,11 @@ async function start(): Promise<string> {
     }),
   ]);
   output.destroy();
-  return `:${number}`;
+  const display = `:${number}`;
+  // A window that opens under the screen's own pointer makes the browser report a move there. Within a test's click, that
+  // would begin a drag.
+  await promisify(execFile)("xdotool", ["mousemove", "1599", "999"], {
+    env: { ...process.env, DISPLAY: display },
+  }).catch(() => {});
+  return display;
 }
