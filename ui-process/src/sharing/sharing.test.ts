@@ -285,13 +285,14 @@ test("a terminal is shared by a link, and control moves among three people", {
       const { terminalApi, multiplayerShellBridge } = [...singletonsForUi.mediatorPool.values()][0]!;
       const { onControlGained } = (multiplayerShellBridge as MultiplayerShellBridge).multiplayerApi;
       const typing = setInterval(() => terminalApi.type("x"), 20);
-      return new Promise<void>((resolve) =>
-        onControlGained.subscribe(() => {
+      return new Promise<void>((resolve) => {
+        const stop = onControlGained.subscribe(() => {
+          stop();
           clearInterval(typing);
           terminalApi.type("echo $((6*11))\n");
           resolve();
-        }),
-      );
+        });
+      });
     });
     await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
     await typed;
@@ -319,7 +320,8 @@ test("a terminal is shared by a link, and control moves among three people", {
       await first.keyboard.press("Enter");
       await run(first, "next");
       await runScript(first, `printf "Pass%s: " word; read -s word; echo "\${#word} signs"\necho $((6*9))`);
-      await untilTerminalSays(first, "Password:");
+      // The host has been asked for one, too.
+      await untilTerminalSays(first, /\nPassword:$/);
       await first.keyboard.type("secret\n");
       await untilTerminalSays(first, "54\n");
       const text = await terminalText(first);
