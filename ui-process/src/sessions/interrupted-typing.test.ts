@@ -183,6 +183,15 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await type("echo $((40+2)); echo $((50+3))");
   await untilTerminalSays(page, /\n42\n53\n/);
 
+  // An arrow key cannot be kept for later.
+  await page.keyboard.press("Control+L");
+  await page.keyboard.press("ArrowUp");
+  await type("echo $((40+2)); echo $((50+3))");
+  await untilConnected(page);
+  await pauseTyping(page);
+  await page.keyboard.type("echo $((60+4))\n");
+  assert.doesNotMatch(await untilTerminalSays(page, /\n64\n/), /not found|syntax error|(?<!\n42\n)53/);
+
   await showHosts(page);
   await card(page, host.label).click();
   await page.keyboard.press("Enter");

@@ -10,20 +10,24 @@ const LONGEST_WAIT_MS = 5000;
  * of "cd old; rm -r *", the beginning must not be lost, and the rest run.
  */
 class EarlyTyping {
-  #terminalId: string | undefined;
+  /** Of several that open together, any may get the keyboard. */
+  #terminalIds = new Set<string>();
   #begunAt = 0;
   #lastAt = 0;
   /** Undefined once there was a key that is no text. */
   #text: string | undefined = "";
 
   expect(terminalId: string): void {
-    this.#terminalId = terminalId;
+    if (!this.isExpecting) {
+      this.#terminalIds.clear();
+      this.#text = "";
+    }
+    this.#terminalIds.add(terminalId);
     this.#begunAt = performance.now();
-    this.#text = "";
   }
 
   get isExpecting(): boolean {
-    return this.#terminalId !== undefined && performance.now() - this.#begunAt < LONGEST_WAIT_MS;
+    return this.#terminalIds.size > 0 && performance.now() - this.#begunAt < LONGEST_WAIT_MS;
   }
 
   add(event: KeyboardEvent): void {
@@ -39,17 +43,21 @@ class EarlyTyping {
 
   /** Hands the text to the terminal, which has the keyboard now, if it can take any. */
   deliver(terminalId: string, type: ((text: string) => void) | undefined): void {
-    if (terminalId !== this.#terminalId) return;
+    if (!this.#terminalIds.has(terminalId)) return;
     const text = this.#text;
-    if (!type) this.drop();
-    this.#terminalId = undefined;
-    if (text) type?.(text);
+    const isWhole = text !== undefined && this.isExpecting;
+    if (!type || !isWhole) {
+      this.drop();
+      return;
+    }
+    this.#terminalIds.clear();
+    if (text) type(text);
   }
 
   /** Lets it go nowhere, nor what the user adds to it without a pause. */
   drop(): void {
-    if (this.#terminalId !== undefined && this.#text !== "") interruptedKeys.begin(this.#lastAt);
-    this.#terminalId = undefined;
+    if (this.#terminalIds.size > 0 && this.#text !== "") interruptedKeys.begin(this.#lastAt);
+    this.#terminalIds.clear();
   }
 }
 

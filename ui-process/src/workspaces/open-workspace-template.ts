@@ -11,6 +11,7 @@ import { windowId } from "../base/window/window-identity.ts";
 import { setUpConnection } from "../services/set-up-connection.ts";
 import { addConnectionController } from "../sessions/connection-actions.ts";
 import type { WindowSingletons } from "../sessions/window-singletons.ts";
+import { earlyTyping } from "../terminal/early-typing.ts";
 import { openWorkspaceTabWithTerminalsImpl } from "./open-workspace.ts";
 import { workspaceTemplateByIdSelector } from "./templates-selectors.ts";
 import type { openWorkspaceTemplate } from "./workspace-actions.ts";
@@ -38,6 +39,8 @@ export function* openWorkspaceTemplateImpl(
     const terminal = entry.transformToTerminal(connection, { colorScheme, windowId: windowId() });
     return { connection, terminal };
   });
+  const [first] = opened;
+  if (first) earlyTyping.expect(first.terminal.id);
   const newTabId = generateWorkspaceTabId();
   yield* openWorkspaceTabWithTerminalsImpl({
     workspaceTemplate,
@@ -48,7 +51,6 @@ export function* openWorkspaceTemplateImpl(
     workspaceOrigin,
   });
   yield* put(openTab(newTabId));
-  const [first] = opened;
   if (first) yield* put(activateTerminal(first.terminal.id));
 
   const current: RootState = yield* select();

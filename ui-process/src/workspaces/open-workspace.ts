@@ -16,6 +16,7 @@ import { makeWorkspace, type Workspace } from "#shared/state/workspace-record.ts
 import { addTerminalToWorkspace, addWorkspace } from "#shared/state/workspaces.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { addConnectionController } from "../sessions/connection-actions.ts";
+import { earlyTyping } from "../terminal/early-typing.ts";
 import type { openWorkspaceConnection, openWorkspaceTabWithTerminals } from "./workspace-actions.ts";
 
 type Payload<Maker extends (payload: never) => unknown> = Parameters<Maker>[0];
@@ -80,6 +81,7 @@ export function* openWorkspaceConnectionImpl({
     isActive: false,
     workspaceTerminalId: crypto.randomUUID(),
   };
+  earlyTyping.expect(terminal.id);
   yield* put(addOrphanTerminal({ terminal }));
   yield* putAccepted(placeInLargestPane(workspace, terminal.id));
 
