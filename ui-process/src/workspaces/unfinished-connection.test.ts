@@ -77,20 +77,21 @@ test("a shell that becomes ready while its terminal's new tab is being drawn sta
   await page.route("**/single-terminal-view*.js", (route) =>
     viewMayLoad.promise.then(() => route.continue()),
   );
-  for (const count of [1, 2]) {
+  const open = async (count: number) => {
     await page.keyboard.press("Control+L");
     await page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
-  }
-  const [targetTerminalId, terminalId] = await page.evaluate(() =>
-    Object.keys(storeForUi.store.getState().terminals.all),
-  );
-  const shellIsOpen = await page.evaluateHandle((terminalId) => {
+  };
+  await open(1);
+  const shellIsOpen = await page.evaluateHandle(() => {
     const provider = singletonsForUi.serviceProviders.select({ protocol: "local" } as never);
     const openShell = provider.shell.bind(provider);
     const { promise, resolve } = Promise.withResolvers<void>();
     provider.shell = (connection, options, callbacks) => {
       const onReady: typeof callbacks.onReady = (...shell) => {
-        if (connection.id === singletonsForUi.controllerMap.get(terminalId)!.connection.id) resolve();
+        const terminalId = Object.keys(storeForUi.store.getState().terminals.all)[1];
+        if (!terminalId || connection.id !== singletonsForUi.controllerMap.get(terminalId)?.connection.id)
+          return callbacks.onReady(...shell);
+        resolve();
         // The new view is in the document before it can listen.
         new MutationObserver((_, observer) => {
           if (!document.getElementById(terminalId)) return;
@@ -101,7 +102,11 @@ test("a shell that becomes ready while its terminal's new tab is being drawn sta
       return openShell(connection, options, { ...callbacks, onReady });
     };
     return { promise };
-  }, terminalId!);
+  });
+  await open(2);
+  const [targetTerminalId, terminalId] = await page.evaluate(() =>
+    Object.keys(storeForUi.store.getState().terminals.all),
+  );
   const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
   await dispatchLocal(page, "SPLIT_TERMINAL", split);
   await shellIsOpen.evaluate(({ promise }) => promise);
