@@ -36,6 +36,7 @@ interface EmulatorCore {
   >;
   _oscLinkService: LinkService;
   _renderService?: RenderService;
+  _themeService: { _onChangeColors: { fire(colors: unknown): void } };
   _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
   /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
   registerCsiHandler(id: { final: string }, handler: (sequence: Sequence) => boolean): IDisposable;
@@ -262,6 +263,19 @@ export function drawFrugally(terminal: Terminal, source: FrameSource): void {
   const { _selectionService: selection } = core;
   const renderService = core._renderService!;
   renderService._renderDebouncer._coreBrowserService = { window: source };
+
+  // A program can set many colours at once, and each of them would have everything drawn anew.
+  const { _onChangeColors: colorChange } = core._themeService;
+  const tellOfColors = colorChange.fire.bind(colorChange);
+  let isTellingDue = false;
+  colorChange.fire = (colors) => {
+    if (isTellingDue) return;
+    isTellingDue = true;
+    requestAnimationFrame(() => {
+      isTellingDue = false;
+      tellOfColors(colors);
+    });
+  };
 
   // This draws all rows a second time, even if none is selected, nor has been.
   const refreshSelection = selection.refresh.bind(selection);

@@ -115,6 +115,29 @@ test("a text that fills the screen again and again still lets the window answer"
   assert.ok(answers > 10, `${answers} times`);
 });
 
+test("colours that a program sets one after the other are drawn together", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const drawings = await page.evaluate(async () => {
+    const { terminal } = await terminalPage.createTerminal("a", { place: "first" });
+    let drawings = 0;
+    new MutationObserver((changes) => {
+      drawings += changes.filter(({ target }) => target.nodeName === "STYLE").length;
+    }).observe(terminal.element!, { subtree: true, childList: true });
+    const colors = Array.from(
+      { length: 1000 },
+      (_, index) => `\x1b]4;1;#12${String(index).padStart(4, "0")}\x07`,
+    );
+    await new Promise<void>((resolve) => terminal.write(`${colors.join("")}\x1b[31mred`, resolve));
+    const isShown = () =>
+      [...terminal.element!.querySelectorAll("span")].some(
+        (each) => each.textContent === "red" && getComputedStyle(each).color === "rgb(18, 9, 153)",
+      );
+    while (!isShown()) await new Promise(requestAnimationFrame);
+    return drawings;
+  });
+  assert.ok(drawings < 500, `${drawings} times`);
+});
+
 test("a long listing with links scrolls freely, and its links lead to their places", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const followed = await page.evaluate(async () => {
