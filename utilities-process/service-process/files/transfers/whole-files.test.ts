@@ -748,3 +748,23 @@ test("a copy can be given up at once when its server has fallen silent", async (
   await untilTidy(destination.currentPath);
   assert.deepEqual(readTree(destination.currentPath), {});
 });
+
+test("a refusal that comes after a copy was given up leads to no other way of writing over a file", async (t) => {
+  const client = new LocalFileSystem();
+  const folder = temporaryFolder(t);
+  const tree = { source: "new", old: "kept" };
+  writeTree(folder, tree);
+  const session = new SftpSession(client, new SessionPath(folder), "test");
+  const copy = new AbortController();
+  const parts = { source: session, destination: session, sourceFiles: [], options: {} };
+  const abandoned = new AbortController().signal;
+  const writer = new DestinationWriter({ ...parts, closed: copy.signal, abandoned });
+  t.mock.method(client, "createWriteStream").mock.mockImplementationOnce(async () => {
+    copy.abort();
+    throw Object.assign(new Error("EACCES"), { code: "EACCES" });
+  });
+  const source = { path: "source", origin: await session.getEntry("source") };
+  const writing = writer.copyFile({ source, destination: "old", mayExist: true }, () => {});
+  await assert.rejects(writing, { name: "AbortError" });
+  assert.deepEqual(readTree(folder), tree);
+});
