@@ -233,6 +233,24 @@ const secondFactor: Row[] = [
     },
   ],
   [
+    "a log-in, and each change of an account that only its user may make, without the second factor",
+    [487, 487, 487, 487],
+    async (service) => {
+      const user = await signUp(service);
+      const { api, email, securityToken, logIn } = user;
+      await user.turnOnCodes();
+      const proof = { security_token: await securityToken() };
+      return Promise.all(
+        [
+          logIn("second"),
+          api.changeEmail({ email: `new.${email}`, ...proof }),
+          api.deleteAccount(proof),
+          changePassword(user),
+        ].map(outcomeOf),
+      );
+    },
+  ],
+  [
     "a taken address, before a code is asked for",
     400,
     async (service) => {
