@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
 import { leaveGroup } from "#shared/records/leave-group.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
@@ -116,6 +117,29 @@ test("a host keeps its login when two devices move it to different vaults and on
     const { encrypted_with: key } = here.inVault("Other");
     assert.deepEqual([encrypted_with, ssh_config?.identity?.password], [key, "secret of a group"]);
   }
+});
+
+test("a Keychain identity stays its team's though a host that has got it meanwhile is moved away", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  const identity = new Identity({ ...TEAM_VAULT, is_visible: true, username: "deploy", password: "secret" });
+  await here.store.setIdentity(identity);
+  await here.store.setHost(
+    new Host({ ...TEAM_VAULT, credentials_mode: "credentials_sharing", ssh_config: {} }),
+  );
+  await settle();
+  const { store } = there;
+  const host = store.getHosts()[0]!;
+  const ssh_config = {
+    ...host.ssh_config,
+    identity: store.getIdentity({ id: here.store.getIdentity(identity)!.id }),
+  };
+  await store.setHost(host.clone({ label: "renamed", ssh_config }));
+  await there.sync();
+  await moveRecords(here.store, PERSONAL, here.store.getHosts());
+  await settle();
+  assert.equal(here.store.getHosts()[0]!.is_shared, false);
+  const { id } = here.store.getIdentity(identity)!;
+  for (const device of [here, there]) assert.equal(device.store.getIdentity({ id })?.is_shared, true);
 });
 
 test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {
