@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { Browser } from "#native/desktop-shell/browser/browser.ts";
 import { browserFolder } from "#native/desktop-shell/launch.ts";
@@ -94,7 +95,10 @@ test("killing the browser or the main process leaves nothing behind", async (t) 
       assert.match(program.output(), /The browser that shows the windows has ended/);
     }
 
-    // What is left of the dead instance must not keep the next one from starting.
+    // What is left of the dead instance must not keep the next one from starting, even if the computer's name has changed.
+    const profileLock = join(browserFolder(program.userDataPath), "SingletonLock");
+    rmSync(profileLock, { force: true });
+    symlinkSync("former-name-1234", profileLock);
     const next = await startProgram(t, { userDataPath: program.userDataPath });
     await next.window(3);
     await next.quit();

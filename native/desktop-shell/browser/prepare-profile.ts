@@ -1,5 +1,7 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
+import { attempt } from "#shared/result.ts";
 
 /** Where a browser that ran without these preferences has left titles and form text. */
 const traces = ["History", "Top Sites", "Web Data"].flatMap((name) => [name, `${name}-journal`]);
@@ -10,6 +12,7 @@ const traces = ["History", "Top Sites", "Web Data"].flatMap((name) => [name, `${
  * terminal needs. Call it while no browser runs on the profile.
  */
 export function prepareProfile(profileFolder: string, ownOrigin: string): void {
+  removeForeignLock(profileFolder);
   const folder = join(profileFolder, "Default");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 
@@ -30,6 +33,16 @@ export function prepareProfile(profileFolder: string, ownOrigin: string): void {
   if (statSync(sessions, { throwIfNoEntry: false })?.isFile()) return;
   for (const name of [...traces, "Sessions"]) rmSync(join(folder, name), { recursive: true, force: true });
   writeFileSync(sessions, "");
+}
+
+/**
+ * A browser that was killed leaves a lock with its computer's name. If that has changed, as in a new container or in a
+ * copied folder, the next browser would ask the user whether another computer still uses the profile.
+ */
+function removeForeignLock(profileFolder: string): void {
+  const lock = join(profileFolder, "SingletonLock");
+  const holder = attempt(() => readlinkSync(lock));
+  if (holder.ok && holder.value.replace(/-\d+$/, "") !== hostname()) rmSync(lock);
 }
 
 function readPreferences(file: string): Record<string, object | undefined> {
