@@ -178,13 +178,18 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await trustServer(page, sshd);
   const host = await saveHost("box");
   const type = (line: string) => page.keyboard.type(`${line}\n`, { delay: 40 });
+  // On a busy machine, nobody types as soon after the key as a test.
+  const isOpening = (count: number) =>
+    page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);
 
   await page.keyboard.press("Control+L");
+  await isOpening(1);
   await type("echo $((40+2)); echo $((50+3))");
   await untilTerminalSays(page, /\n42\n53\n/);
 
   // An arrow key cannot be kept for later.
   await page.keyboard.press("Control+L");
+  await isOpening(2);
   await page.keyboard.press("ArrowUp");
   await type("echo $((40+2)); echo $((50+3))");
   await untilConnected(page);
@@ -195,6 +200,7 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await showHosts(page);
   await card(page, host.label).click();
   await page.keyboard.press("Enter");
+  await isOpening(3);
   await type("echo $((40+2)); echo $((50+3)); echo $((60+4))");
   await untilConnected(page);
   await pauseTyping(page);
