@@ -155,22 +155,33 @@ test("a user browses and changes files in a panel", async (t) => {
     });
   }
 
-  await t.test("a deletion is finished though its panel has gone to another host", async () => {
-    await right.choose("relayed");
-    const files = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [`many/${number}`, ""]));
-    const folder = await showNewFolder(right, files);
-    await right.row("many").click();
-    await page.keyboard.press("Delete");
-    const halfway = relay.holdAfter(20_000);
-    await answer("Delete 1 folder", "Delete");
-    await halfway;
-    assert.ok(existsSync(join(folder, "many")));
-    await right.choose("direct");
-    await right.untilIdle();
-    relay.release();
-    const signal = AbortSignal.timeout(30_000);
-    while (existsSync(join(folder, "many"))) await scheduler.wait(20, { signal });
-  });
+  await t.test(
+    "a deletion is finished though its panel has gone to another host, or said to fail",
+    async () => {
+      const leaveHalfway = async () => {
+        await right.choose("relayed");
+        const files = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [`many/${number}`, ""]));
+        const folder = await showNewFolder(right, files);
+        await right.row("many").click();
+        await page.keyboard.press("Delete");
+        const halfway = relay.holdAfter(20_000);
+        await answer("Delete 1 folder", "Delete");
+        await halfway;
+        assert.ok(existsSync(join(folder, "many")));
+        await right.choose("direct");
+        await right.untilIdle();
+        return folder;
+      };
+      const folder = await leaveHalfway();
+      relay.release();
+      const signal = AbortSignal.timeout(30_000);
+      while (existsSync(join(folder, "many"))) await scheduler.wait(20, { signal });
+
+      await leaveHalfway();
+      relay.cut();
+      await page.getByText('A change of files on "relayed" has failed. Connection lost').waitFor();
+    },
+  );
 
   await t.test("a panel connects through a jump host, and asks about an unknown host key", async (t) => {
     const { sshd, saveHost } = await startServerWithKey(t, page);

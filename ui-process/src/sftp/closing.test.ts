@@ -44,7 +44,7 @@ test("the program closes while files are on their way", async (t) => {
     await page.locator("[aria-label=Transfers]").waitFor({ state: "detached" });
   });
 
-  await t.test("a deletion that is not finished makes it ask, too", async () => {
+  await t.test("a deletion that is not finished makes it ask, too, wherever its panel is now", async () => {
     const files = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [`many/${number}`, ""]));
     await showNewFolder(right, files);
     await right.row("many").click();
@@ -52,10 +52,13 @@ test("the program closes while files are on their way", async (t) => {
     const halfway = relay.holdAfter(20_000);
     await answer("Delete 1 folder", "Delete");
     await halfway;
+    await right.choose("direct");
+    await right.untilIdle();
     await quitByMenu();
     await answer("Files are still being changed or deleted.", "Cancel");
     relay.release();
-    await right.row("many").waitFor({ state: "detached" });
+    await right.choose("relayed");
+    await right.untilIdle();
   });
 
   await t.test(

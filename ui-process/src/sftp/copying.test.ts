@@ -269,6 +269,23 @@ test("a copy meets trouble halfway", async (t) => {
     },
   );
 
+  await t.test("a copy that its panel has left is retried once a panel shows its host again", async () => {
+    await right.choose("relayed");
+    const target = await copyHalfway();
+    await right.choose("direct");
+    await right.untilIdle();
+    relay.cut();
+    await rowButton("Retry").click();
+    await page.getByText('The connection to "relayed" was lost. Open that host in a panel').waitFor();
+    await left.choose("relayed");
+    await left.untilIdle();
+    await rowButton("Retry").click();
+    await untilCopiesEnd(page);
+    assertArrived(target);
+    await left.choose("Local");
+    await left.goTo(source);
+  });
+
   await t.test("closing the window ends its copies and connections, and leaves no partial file", async () => {
     // Far too large to be finished before the service host learns that its window is gone.
     truncateSync(join(source, "large"), 100 * LARGE_BYTES);

@@ -4,8 +4,15 @@ import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import { ViewState } from "../base/events/view-state.ts";
 import type { ServiceProviders } from "../services/service-providers.ts";
+import { lostHostNotice } from "./notices.ts";
 import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
-import { hasFailed, transfersBetweenSessionsSelector } from "./transfers/transfer-rows.ts";
+import { UnfinishedSessions } from "./panel/unfinished-sessions.ts";
+import {
+  hasFailed,
+  type TransferRow,
+  transferStreamsSelector,
+  transfersBetweenSessionsSelector,
+} from "./transfers/transfer-rows.ts";
 import { Transfers } from "./transfers/transfers.ts";
 
 /** A copy whose files are still being listed, or whose questions are not answered yet. */
@@ -24,15 +31,25 @@ export class FileManager {
   readonly left: SftpPanel;
   readonly right: SftpPanel;
   #store: StoreForUi["store"];
+  #unfinished: UnfinishedSessions;
 
   constructor(store: StoreForUi["store"], providers: ServiceProviders) {
     this.#store = store;
-    this.transfers = new Transfers(store.dispatch, ({ sessionId, path }) => {
-      for (const { browser } of [this.left, this.right]) {
-        if (browser?.isWithin(sessionId, path)) browser.refreshQuietly();
-      }
-    });
-    const services = { store, providers, transfers: this.transfers };
+    this.transfers = new Transfers(
+      store.dispatch,
+      ({ sessionId, path }) => {
+        this.#unfinished.closeUnused();
+        for (const { browser } of [this.left, this.right]) {
+          if (browser?.isWithin(sessionId, path)) browser.refreshQuietly();
+        }
+      },
+      (copy) => {
+        const host = this.#unfinished.lostHostOf(copy);
+        if (host) store.dispatch(lostHostNotice(host.displayLabel));
+      },
+    );
+    this.#unfinished = new UnfinishedSessions((sessionId) => this.#isCopying(sessionId));
+    const services = { store, providers, transfers: this.transfers, unfinished: this.#unfinished };
     this.left = new SftpPanel(LEFT_PANEL, services);
     this.right = new SftpPanel(RIGHT_PANEL, services);
   }
@@ -42,6 +59,7 @@ export class FileManager {
     this.transfers.discardAll();
     this.left.show("localhost");
     this.right.show(null);
+    this.#unfinished.closeAll();
   }
 
   /** Uploads of edited files do not count: they are finished also without their window. */
@@ -50,11 +68,23 @@ export class FileManager {
     const count = running.length + this.state.get().preparedCopies.length;
     if (count === 0) {
       const isChanging = [this.left, this.right].some(({ browser }) => browser?.isChanging);
-      return isChanging ? "Files are still being changed or deleted. That ends with the window." : undefined;
+      return isChanging || this.#unfinished.areChanging
+        ? "Files are still being changed or deleted. That ends with the window."
+        : undefined;
     }
     return count === 1
       ? "A copy is still running. It ends with the window."
       : `${count} copies are still running. They end with the window.`;
+  }
+
+  /** Until a copy is prepared, nothing tells what it will use. */
+  #isCopying(sessionId: string): boolean {
+    const isUsedBy = ({ source, destination }: TransferRow) =>
+      [source.sessionId, destination.sessionId].includes(sessionId);
+    return (
+      this.state.get().preparedCopies.length > 0 ||
+      transferStreamsSelector(this.#store.getState()).some(isUsedBy)
+    );
   }
 
   refreshQuietly(): void {
@@ -105,5 +135,6 @@ export class FileManager {
     this.state.change({ preparedCopies: [...this.state.get().preparedCopies, copy] });
     await work(controller.signal).catch(UserCancelDialogueError.swallow).catch(target.showError);
     this.state.change({ preparedCopies: this.state.get().preparedCopies.filter((other) => other !== copy) });
+    this.#unfinished.closeUnused();
   }
 }

@@ -19,7 +19,8 @@ interface FolderState {
 interface BrowserInit {
   files: FilesClient;
   session: FileSession;
-  onError: (error: Error) => void;
+  /** `isChange` tells that the user's change has failed, and not only a look at the folder. */
+  onError: (error: Error, isChange?: boolean) => void;
 }
 
 /**
@@ -30,10 +31,10 @@ export class FolderBrowser {
   readonly files: FilesClient;
   readonly session: FileSession;
   readonly state: ViewState<FolderState>;
-  #onError: (error: Error) => void;
+  #onError: BrowserInit["onError"];
   #queue = Promise.resolve();
   /** Settles with the last change that the user has begun. */
-  #changing = Promise.resolve();
+  changed = Promise.resolve();
   #changesCount = 0;
   #awaitedCount = 0;
   #isRefreshQueued = false;
@@ -133,22 +134,19 @@ export class FolderBrowser {
   /** Changes the current folder and lists it again, also after a failure, as part of the work may be done. */
   change(work: (session: FileSession) => Promise<void>): Promise<void> {
     this.#changesCount++;
-    this.#changing = this.#run(async () => {
-      await work(this.session).catch(UserCancelDialogueError.swallow).catch(this.#onError);
+    this.changed = this.#run(async () => {
+      await work(this.session)
+        .catch(UserCancelDialogueError.swallow)
+        .catch((error) => this.#onError(error, true));
       await this.#list(".");
     }).finally(() => {
       this.#changesCount--;
     });
-    return this.#changing;
+    return this.changed;
   }
 
   get isChanging(): boolean {
     return this.#changesCount > 0;
-  }
-
-  /** Leaves the file system, but not in the middle of a change: a deletion would stop halfway, and nobody would know. */
-  close(): void {
-    void this.#changing.then(() => this.session.close());
   }
 
   #run(work: () => Promise<void>): Promise<void> {
@@ -157,7 +155,7 @@ export class FolderBrowser {
     this.#queue = this.#queue
       .then(() => (stopCount === this.#stopCount ? work() : undefined))
       .catch((error) => void UserCancelDialogueError.swallow(error))
-      .catch(this.#onError)
+      .catch((error) => this.#onError(error))
       .finally(() => this.#countAwaited(-1));
     return this.#queue;
   }

@@ -8,10 +8,12 @@ import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
 import { ViewState } from "../../base/events/view-state.ts";
 import type { ServiceProviders } from "../../services/service-providers.ts";
+import { unfinishedChangeNotice } from "../notices.ts";
 import { FileOpener } from "../opened-files/file-opener.ts";
 import { RemoteEdits } from "../opened-files/remote-edits.ts";
 import type { Transfers } from "../transfers/transfers.ts";
 import { FolderBrowser } from "./folder-browser.ts";
+import type { UnfinishedSessions } from "./unfinished-sessions.ts";
 
 export const LEFT_PANEL = "sftp-container-left";
 export const RIGHT_PANEL = "sftp-container-right";
@@ -23,6 +25,7 @@ export interface PanelServices {
   store: StoreForUi["store"];
   providers: ServiceProviders;
   transfers: Transfers;
+  unfinished: UnfinishedSessions;
 }
 
 interface PanelState {
@@ -92,11 +95,11 @@ export class SftpPanel {
     if (await this.edits.confirmLeaving()) this.show(host);
   }
 
-  /** Leaves the current host without asking. Its connection stays open for the copies that still use it. */
+  /** Leaves the current host without asking. Its connection stays open for what still goes on there. */
   show(host: PanelHost): void {
     this.edits.release();
     this.opener.forgetFailures();
-    this.browser?.close();
+    this.#leaveSession();
     this.#isLost = false;
     this.state.change({ ...initialState, host });
     if (host) this.connect();
@@ -116,13 +119,23 @@ export class SftpPanel {
 
   /** The last step of the connection flow. */
   readonly openSession = async (connection: Connection): Promise<OpenedSession> => {
-    const { getFiles, inProcess } = this.#services.providers;
-    const former = this.browser;
+    const { providers, unfinished } = this.#services;
+    const { getFiles, inProcess } = providers;
     const files = await getFiles();
-    if (former?.files === files) {
-      // The same session goes on, so that its failed copies can be retried.
-      await former.session.reconnect(connection, inProcess);
-      return { browser: await this.#browse(files, former.session), forgetAbort: () => {} };
+    // A lost session goes on, so that its failed copies can be retried.
+    const own = this.browser?.files === files ? this.browser.session : undefined;
+    const left = own && unfinished.isCopying(own) ? undefined : unfinished.take(connection.host, files);
+    const former = left?.session ?? own;
+    if (former) {
+      const giveBack = () => left && unfinished.leave(connection.host, left);
+      try {
+        await former.reconnect(connection, inProcess);
+        const browser = await this.#browse(files, former);
+        return { browser, forgetAbort: onAbortSignal(connection.signal, giveBack) };
+      } catch (error) {
+        giveBack();
+        throw error;
+      }
     }
     const session = await files.connect(connection, inProcess);
     const forgetAbort = onAbortSignal(connection.signal, () => session.close());
@@ -164,19 +177,28 @@ export class SftpPanel {
   }
 
   #browse(files: FilesClient, session: FileSession): Promise<FolderBrowser> {
-    const onError = (error: Error) => {
+    const { hostName } = this;
+    const { store, unfinished } = this.#services;
+    const onError = (error: Error, isChange = false) => {
       if (this.browser?.session === session) this.showError(error);
+      else if (isChange && unfinished.has(session)) store.dispatch(unfinishedChangeNotice(hostName, error));
     };
     return FolderBrowser.open({ files, session, onError }, this.browser?.state.get());
   }
 
   #adopt(browser: FolderBrowser): void {
     this.#isLost = false;
+    if (this.browser?.session !== browser.session) this.#leaveSession();
     this.state.change({ browser, isConnecting: false });
     this.edits.resume(browser.files);
     void browser.session.finished.then(() => {
       if (this.browser === browser) this.#lose();
     });
+  }
+
+  #leaveSession(): void {
+    const { host, browser } = this.state.get();
+    if (host && browser) this.#services.unfinished.leave(host, browser);
   }
 
   #lose(): void {

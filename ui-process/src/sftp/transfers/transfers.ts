@@ -1,7 +1,7 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import type { TransferDescription } from "#shared/files/files-module.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
-import { leftOutNotice } from "./left-out-notice.ts";
+import { leftOutNotice } from "../notices.ts";
 import { TransferQuestions } from "./transfer-questions.ts";
 import {
   isBetweenSessions,
@@ -17,14 +17,17 @@ export class Transfers {
   #handles = new Map<string, TransferHandle>();
   #dispatch: (action: Action) => unknown;
   #onStopped: (destination: TransferDescription["destination"]) => void;
+  #onRetried: (copy: TransferDescription) => void;
 
   /** `onStopped` is called whenever a copy stops writing: at its end, after a failure, or when it is discarded. */
   constructor(
     dispatch: (action: Action) => unknown,
     onStopped: (destination: TransferDescription["destination"]) => void,
+    onRetried: (copy: TransferDescription) => void,
   ) {
     this.#dispatch = dispatch;
     this.#onStopped = onStopped;
+    this.#onRetried = onRetried;
   }
 
   start(handle: TransferHandle): void {
@@ -46,7 +49,10 @@ export class Transfers {
 
   retry(id: string): void {
     this.#change(id, { type: "restart" });
-    this.#handles.get(id)?.start();
+    const handle = this.#handles.get(id);
+    if (!handle) return;
+    this.#onRetried(handle.description);
+    handle.start();
   }
 
   async discard(id: string): Promise<void> {

@@ -1,0 +1,30 @@
+import { addLocalSnackNotification } from "#shared/state/snacks.ts";
+import { pluralize } from "../kit/index.ts";
+
+/** Without a timer it stays until it is closed: the user may be away. */
+const warning = (message: string, timer?: number) =>
+  addLocalSnackNotification({
+    id: crypto.randomUUID(),
+    createdAt: new Date(),
+    variant: "message",
+    type: "warning",
+    message,
+    timer,
+  });
+
+/** Tells that a copy has ended without some of its items. */
+export const leftOutNotice = (count: number, destinationPath: string) =>
+  warning(
+    `${count} ${pluralize("item", count)} ${count === 1 ? "was" : "were"} left out of the copy to "${destinationPath}".`,
+  );
+
+/** Tells that a rename, a deletion or the like has failed on a host that no panel shows any more. */
+export const unfinishedChangeNotice = (hostName: string, { message }: Error) =>
+  warning(`A change of files on "${hostName}" has failed. ${message}`);
+
+/** Answers a retry that cannot succeed yet. */
+export const lostHostNotice = (hostName: string) =>
+  warning(
+    `The connection to "${hostName}" was lost. Open that host in a panel, and then retry the copy.`,
+    10_000,
+  );
