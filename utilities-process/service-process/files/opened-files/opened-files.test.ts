@@ -92,7 +92,7 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.deepEqual(kept, [true, true, false]);
 });
 
-test("neither a retry nor a second copy of the same file undoes what has been written since without a question", async (t) => {
+test("no upload undoes what has been written since without a question: none that is slow, retried or the second", async (t) => {
   const { open, files, client } = await startFiles(t);
   const { sshd, privateKey } = await startTestHost(t);
   const relay = await startTcpRelay(t, sshd.port);
@@ -116,9 +116,20 @@ test("neither a retry nor a second copy of the same file undoes what has been wr
   assert.deepEqual(readTree(folder.path), { shared: "one" });
 
   const large = "x".repeat(8_000_000);
-  const file = await edit(large);
   for (const behavior of ["skip", "replace"] as const) {
-    const transfer = await upload(file, behavior);
+    const transfer = await upload(await edit(large), behavior);
+    const halfway = relay.holdAfter(1_000_000);
+    const failures = run(transfer);
+    await halfway;
+    writeFileSync(join(folder.path, "shared"), "meanwhile");
+    relay.release();
+    assert.deepEqual(await failures, behavior === "skip" ? ["closed"] : []);
+    assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "meanwhile" : large });
+    writeFileSync(join(folder.path, "shared"), "one");
+  }
+
+  for (const behavior of ["skip", "replace"] as const) {
+    const transfer = await upload(await edit(large), behavior);
     const halfway = relay.holdAfter(1_000_000);
     const failures = run(transfer);
     await halfway;

@@ -184,7 +184,7 @@ export class OpenedFiles {
     };
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
       mode: origin?.remoteMode,
-      mayRetry: mayReplace,
+      mayReplace,
       beforeEnd,
     });
     stream.subscribe(({ type }) => {

@@ -1,3 +1,4 @@
+import { SftpUserError } from "#shared/files/errors.ts";
 import {
   type FileAttributes,
   isDirectory,
@@ -6,6 +7,7 @@ import {
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
+import { remoteVersionOf } from "#shared/node/opened-file-origins.ts";
 import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
@@ -22,6 +24,8 @@ const DEFAULT_MODE = 0o644;
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
+  /** Asked when an old file was changed while the new one was on its way. */
+  mayReplace?: () => Promise<boolean>;
 }
 
 interface Source {
@@ -162,6 +166,7 @@ export class FileCopier {
         if (refusal) throw refusal;
       });
       await keeping;
+      await this.#refuseIfChanged(path, old);
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
@@ -183,6 +188,13 @@ export class FileCopier {
     if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
     if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
     return isRegularFile(old) ? old : undefined;
+  }
+
+  async #refuseIfChanged(path: string, old: FileAttributes | undefined): Promise<void> {
+    const { mayReplace } = this.#options;
+    if (!mayReplace) return;
+    const current = await this.#destination.client.getAttrs(path);
+    if (remoteVersionOf(current) !== remoteVersionOf(old) && !(await mayReplace())) throw new SftpUserError();
   }
 
   async #writeInPlace(

@@ -39,8 +39,6 @@ export interface TransferItemData {
 interface TransferOptions extends WritingOptions {
   /** Asked before an old folder gives way to a new one of which parts were skipped. */
   requestTransfer?: RequestTransfer;
-  /** Asked before each further run. The copy is closed if not. */
-  mayRetry?: () => Promise<boolean>;
   /** Awaited before the copy reports its end. Must not reject. */
   beforeEnd?: () => Promise<void>;
 }
@@ -77,7 +75,7 @@ export class TransferStream {
   /** How items have failed of which the user wants to hear no more. */
   #passedOver = new Set<string>();
   #requestTransfer: RequestTransfer | undefined;
-  #mayRetry: (() => Promise<boolean>) | undefined;
+  #mayReplace: (() => Promise<boolean>) | undefined;
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
@@ -91,18 +89,24 @@ export class TransferStream {
     source: SftpSession,
     destination: SftpSession,
     items: TransferItemData[],
-    { requestTransfer, mayRetry, beforeEnd, ...options }: TransferOptions = {},
+    { requestTransfer, mayReplace, beforeEnd, ...options }: TransferOptions = {},
   ) {
     this.source = source;
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
-    this.#mayRetry = mayRetry;
+    this.#mayReplace =
+      mayReplace &&
+      (async () => {
+        if (await mayReplace()) return true;
+        void this.close();
+        return false;
+      });
     this.#beforeEnd = beforeEnd;
     this.#writer = new DestinationWriter({
       source,
       destination,
       sourceFiles: this.#sourceFiles,
-      options,
+      options: { ...options, mayReplace: this.#mayReplace },
       closed: this.#closed.signal,
       abandoned: this.#abandoned.signal,
     });
@@ -244,10 +248,7 @@ export class TransferStream {
 
   /** Gives the failures that wait for the user. */
   async #run(): Promise<DeferredFile[]> {
-    if (this.#hasRun && !(await this.#mayRunAgain())) {
-      void this.close();
-      return [];
-    }
+    if (this.#hasRun && !(await this.#mayRunAgain())) return [];
     for (;;) {
       await this.#writer.removeLeftovers();
       const failed = await this.#runOnce();
@@ -266,10 +267,10 @@ export class TransferStream {
   /** An old file that the last run has cut short holds nothing that anybody would miss. */
   async #mayRunAgain(): Promise<boolean> {
     const hasCutShort = this.#failures.values().some((error) => error instanceof CutShortError);
-    if (!this.#mayRetry || this.#toTransfer.files.size === 0 || hasCutShort) return true;
+    if (!this.#mayReplace || this.#toTransfer.files.size === 0 || hasCutShort) return true;
     await this.#writer.removeLeftovers();
     // What cannot be found out fails the run, too.
-    return this.#mayRetry().catch(() => true);
+    return this.#mayReplace().catch(() => true);
   }
 
   /** Gives the nodes whose failures end the run. */
