@@ -3,7 +3,12 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { take, takeEvery } from "typed-redux-saga";
-import { deactivateHistoryByWindowId, pushHistory, updateHistoryEntities } from "#shared/actions/entities.ts";
+import {
+  deactivateHistoryByWindowId,
+  deleteSessionLogsByVault,
+  pushHistory,
+  updateHistoryEntities,
+} from "#shared/actions/entities.ts";
 import { serviceHostsEnded } from "#shared/actions/windows.ts";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
@@ -22,6 +27,7 @@ import {
   validateSessionLogFileExists,
 } from "#shared/state/history.ts";
 import { sync } from "#shared/state/sync.ts";
+import { setVaults } from "#shared/state/vaults.ts";
 import {
   appendRecording,
   entryOf,
@@ -264,6 +270,16 @@ test("session logs between the devices of a team", async (t) => {
     await ada.ask(syncHistory, undefined);
     await bob.ask(syncHistory, undefined);
     await untilComment(bob, "of bob", undefined);
+  });
+
+  await t.test("a vault whose key is not known does not take the personal logs along", async () => {
+    const { path } = await storeSession(ada, "own", output);
+    const { items } = ada.state.vault;
+    const withoutKeys = items.map((vault) => ({ ...vault, encryptionKeyId: null }));
+    ada.device.state.dispatch(setVaults({ items: withoutKeys }));
+    await ada.ask(deleteSessionLogsByVault, { vaultId: items[0]!.id });
+    ada.device.state.dispatch(setVaults({ items }));
+    assert.ok(existsSync(path));
   });
 
   await t.test("items that come before their vault's key come again, and go with the vault", async () => {
