@@ -61,6 +61,13 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
   const { page } = await startNewcomer(t, service, { env: { RECAPTCHA_MEDIATOR_URL: mediator } });
   const frame = page.frameLocator("iframe[title=ReCaptcha]");
   const tryAgain = () => button(page, "Continue with email").click();
+  /** For a moment after the frame has covered the window, the browser sends clicks past it. */
+  const press = async (name: string) => {
+    const target = frame.getByText(name);
+    do await target.hover();
+    while (!(await target.evaluate((element) => element.matches(":hover"))));
+    await target.click();
+  };
 
   await enter(page, "Email", email);
   await shows(page, "Couldn't load reCAPTCHA");
@@ -70,7 +77,7 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
     ["Expire", /has expired/],
   ] as const) {
     await tryAgain();
-    await frame.getByText(answer).click();
+    await press(answer);
     await shows(page, message);
   }
 
@@ -83,15 +90,12 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
         () => true,
         () => false,
       );
-  const [terms] = await Promise.all([
-    page.context().waitForEvent("page", isOurs),
-    frame.getByText("Terms").click(),
-  ]);
+  const [terms] = await Promise.all([page.context().waitForEvent("page", isOurs), press("Terms")]);
   await terms.getByText("Our terms").waitFor();
   await terms.close();
 
   await page.evaluate(() => postMessage({ type: "callback", token: "solved by a stranger" }, "*"));
-  await frame.getByText("Solve").click();
+  await press("Solve");
   await enterMailedCode(page, service);
   await choosePassword(page);
   assert.match(String(seen), /^solved 0\.\d+$/);
