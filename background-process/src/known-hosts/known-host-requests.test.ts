@@ -34,3 +34,16 @@ test("a key accepted for a team's host becomes the user's own only where they kn
     "team web ssh-ed25519 bmV3ZXI=",
   ]);
 });
+
+test("a revoked key stays revoked when its user accepts another one for the host", async (t) => {
+  const { store, dispatch } = await startRecordRequests(t, serveKnownHostRequests);
+  const known = (key: string, marker = "") =>
+    new KnownHost({ hostnames: "web", key: `ssh-ed25519 ${key}`, marker });
+  for (const entry of [known("c3RvbGVu", "@revoked"), known("b2xk")]) store.knownHostsRepository.save(entry);
+  dispatch(replaceKnownHost(known("bmV3")));
+  const left = store.knownHostsRepository.getAll().map(({ marker, key }) => [marker, key]);
+  assert.deepEqual(left.sort(), [
+    ["", "ssh-ed25519 bmV3"],
+    ["@revoked", "ssh-ed25519 c3RvbGVu"],
+  ]);
+});
