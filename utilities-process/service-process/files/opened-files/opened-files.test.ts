@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { chmodSync, existsSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
@@ -142,4 +142,23 @@ test("no upload undoes what has been written since without a question: none that
     assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "from a colleague" : large });
     writeFileSync(join(folder.path, "shared"), "one");
   }
+});
+
+test("an edited file whose upload is skipped is listed again", async (t) => {
+  const { open, files } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const { folder } = await open(host, { text: "first" });
+  const opening = await files.download(folder, "text", "the host");
+  assert.deepEqual(await run(opening), []);
+  const { path } = opening.description.destination;
+  writeFileSync(join(path, "text"), "edited");
+  rmSync(join(folder.path, "text"));
+  mkdirSync(join(folder.path, "text"));
+  const file = { tempDirectoryPath: path, filename: "text" };
+  const transfer = await files.upload(file, folder, answering({ text: "replace" }));
+  assert.match((await run(transfer)).join(), /A folder of the same name is in the way/);
+  const listedAgain = new Promise<ChangedOpenedFile>((resolve) => files.onOpenedFileChanged(resolve));
+  transfer.skipItems(["text"]);
+  assert.deepEqual(await run(transfer), []);
+  assert.equal((await listedAgain).tempDirectoryPath, path);
 });
