@@ -74,7 +74,7 @@ test("a Mosh session ends with its user's command to quit, but not with a host t
     const shell = await openShell(client, connection);
     shell.sendData("echo $((6 * 7)) $PPID\r");
     process.kill(Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]), signal);
-    shell.sendData(keys);
+    for (const key of keys) shell.sendData(key);
     await shell.done;
     assert.equal(ends.length, 1);
     assert.match(ends[0]!, end);
