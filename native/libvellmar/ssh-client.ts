@@ -68,7 +68,7 @@ export interface SshClientOptions extends LoginOptions {
   /** Called for every host key except the known one. */
   knownhostsCallback(check: HostKeyCheck, key: HostKey): Promise<boolean>;
   sessionInfoCallback(information: SshSessionInformation): void;
-  connectCallback(): void;
+  connectCallback(hostKey: HostKey): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
   errorCallback(error: SshError): void;
@@ -306,7 +306,7 @@ export class SshClient {
     this.#socket.setTimeout(0);
     this.#socket.on("data", ({ length }) => countPacketGarbage(length));
     this.#options.logger.user("Logged in");
-    this.#options.connectCallback();
+    this.#options.connectCallback(describeHostKey(this.#hostKey!));
   }
 
   #algorithms(): Algorithms {

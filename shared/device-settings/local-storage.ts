@@ -31,6 +31,7 @@ const hostHashKey = (address: string, port?: number) =>
 type KnownHostMap = Record<string, string>;
 
 export const OLDER_KNOWN_HOSTS_KEY = "hosts_keys";
+const MET_HOST_KEYS_KEY = "met_host_keys";
 
 function removeKnownHost(key: string): void {
   const hosts = getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY);
@@ -57,13 +58,19 @@ export const LocalStorage = {
 
   setAllKnownHosts: (hosts: KnownHostMap) => setJsonItem(OLDER_KNOWN_HOSTS_KEY, hosts),
   getAllKnownHosts: () => getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY),
-  clearKnownHosts: () => removeItem(OLDER_KNOWN_HOSTS_KEY),
+  clearKnownHosts() {
+    removeItem(OLDER_KNOWN_HOSTS_KEY);
+    removeItem(MET_HOST_KEYS_KEY);
+  },
   getDeprecatedHostHashForUser(address: string, port?: number): string | null {
     return getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY)?.[hostHashKey(address, port)] ?? null;
   },
   removeDeprecatedHostHashItem: removeKnownHost,
   removeDeprecatedHostHashForUser: (address: string, port?: number) =>
     removeKnownHost(hostHashKey(address, port)),
+
+  getMetHostKeys: () => getJsonItem<Record<string, string[]>>(MET_HOST_KEYS_KEY) ?? {},
+  setMetHostKeys: (keys: Record<string, string[]>) => setJsonItem(MET_HOST_KEYS_KEY, keys),
 
   setDeprecatedWelcomeScreenOpenedEventSend: () => setJsonItem("welcome_screen_open_event_send", true),
   isDeprecatedWelcomeScreenOpenedEventSend: () => Boolean(getItem("welcome_screen_open_event_send")),

@@ -61,6 +61,7 @@ test("a user who cannot log in any more starts over without the account", async 
   await device.signUp();
   await facade.store.setHost(makeHost("web"));
   LocalStorage.setAllKnownHosts({ "web.example": "a fingerprint" });
+  LocalStorage.setMetHostKeys({ "host 1": ["a key"] });
   const start = runner.run(recoverFromLostKey, facade, "missing");
   await assert.rejects(dispatchRequest(runner, removeLocalData, { password: "forgotten" }), { status: 401 });
   assert.equal(facade.store.getHosts().length, 1);
@@ -70,6 +71,6 @@ test("a user who cannot log in any more starts over without the account", async 
   state.dispatch(recoverFromDecryptionError(false));
   await start.toPromise();
   assert.deepEqual([facade.store.getHosts().length, state.getState().user.username], [0, ""]);
-  assert.equal(LocalStorage.getAllKnownHosts(), null);
+  assert.deepEqual([LocalStorage.getAllKnownHosts(), LocalStorage.getMetHostKeys()], [null, {}]);
   assert.deepEqual(await facade.tryToRestoreUser(undefined), { isRestored: true, isFreeUser: true });
 });

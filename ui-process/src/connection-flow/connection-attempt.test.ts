@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { Connection } from "#shared/connecting/connection.ts";
+import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { Host } from "#shared/records/host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
@@ -196,4 +198,35 @@ test("a reconnect uses what has opened the session, and nothing that the server 
   await attempt.reconnect();
   const { username, password, ssh_key } = attempts[1]!.host.getMergedSshConfig().identity;
   assert.deepEqual([username, password, ssh_key], ["root", "right", null]);
+});
+
+test("whoever accepts a server's new key in one tab is not asked in the others", async (t) => {
+  useTestEnvironment(t);
+  const host = new Host({ id: 1, local_id: 1, address: "web", is_shared: true, encrypted_with: 7 });
+  const initial = rootReducer(undefined, { type: "" });
+  const state = { ...initial, entities: { ...initial.entities, hosts: [host] } };
+  const store = { getState: () => state, dispatch: (action: unknown) => action, subscribe: () => () => {} };
+  rememberHostKey(host, "ssh-ed25519 AAAA");
+  const asked = Promise.withResolvers<void>();
+  const answers: boolean[] = [];
+  const attempt = new ConnectionAttempt({
+    connection: new Connection({ protocol: "ssh", host }),
+    connector: ({ delegate }) =>
+      delegate.hostVerifier(
+        { host: "web", port: 22 },
+        "mismatch",
+        "",
+        "ssh-ed25519 BBBB",
+        "ED25519",
+        (isAccepted) => answers.push(isAccepted),
+      ),
+    store: store as never,
+    disableLocalSteps: true,
+    onQuestion: () => asked.resolve(),
+  });
+  await attempt.connect();
+  await asked.promise;
+  await setImmediate();
+  rememberHostKey(host, "ssh-ed25519 BBBB");
+  assert.deepEqual(answers, [true]);
 });

@@ -5,7 +5,9 @@ import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/c
 import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
 import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
+import { findDoubts } from "#shared/connecting/met-host-keys.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
+import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -389,10 +391,18 @@ export class ConnectionAttempt {
   #acceptOnceRecorded(question: HostKeyQuestion, host: Host): void {
     const { store } = this.#init;
     const asked = this.state.get().flow.question?.id;
-    const stop = store.subscribe(() => {
-      if (this.state.get().flow.question?.id !== asked) return stop();
-      if (isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()))) question.callback(true);
-    });
+    const isInDoubt = () => findDoubts(host)(question.pubKey);
+    const wasInDoubt = question.checkResult === "mismatch" && isInDoubt();
+    const look = () => {
+      if (this.state.get().flow.question?.id !== asked) {
+        for (const stop of stops) stop();
+        return;
+      }
+      const isRecorded = isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()));
+      // The user's login has met the key meanwhile, which they must have accepted for that.
+      if (isRecorded || (wasInDoubt && !isInDoubt())) question.callback(true);
+    };
+    const stops = [store.subscribe(look), deviceSettings.onChange(look)];
   }
 
   #ask(question: NewQuestion): void {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
+import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Host } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
@@ -50,4 +51,20 @@ test("a record settles a question about the same key and address, in a vault whe
     const isRecorded = isKeyRecorded(question, new Host(team), [new KnownHost(record)]);
     assert.equal(isRecorded, isSettled, JSON.stringify([checkResult, record]));
   }
+});
+
+test("a vault's record settles no question about a key that the user's own login has not met", () => {
+  const team = { is_shared: true, encrypted_with: 7 };
+  const [former, key] = ["ssh-ed25519 AAAA", "ssh-ed25519 BBBB"];
+  const host = new Host({ ...team, id: 1 });
+  const isSettled = () => {
+    const server = { config: { host: "web", port: 22 }, fingerprint: "", keyType: "ssh-ed25519" };
+    const question = { ...server, checkResult: "notfound", pubKey: key, callback() {} } as const;
+    return isKeyRecorded(question, host, [new KnownHost({ hostnames: "web", key, ...team })]);
+  };
+  const outcomes = [former, key].map((met) => {
+    rememberHostKey(host, met);
+    return isSettled();
+  });
+  assert.deepEqual(outcomes, [false, true]);
 });

@@ -34,8 +34,12 @@ export function isKeyRecorded(
 ): boolean {
   const name = KnownHost.buildHostName(config.host, config.port);
   return knownHostsFor(host, knownHosts).some(
-    ({ hostnames, key, marker, isShared }) =>
-      hostnames === name && key === pubKey && !marker && (checkResult === "notfound" || !isShared),
+    ({ hostnames, key, marker, isShared, isDoubted }) =>
+      hostnames === name &&
+      key === pubKey &&
+      !marker &&
+      !isDoubted &&
+      (checkResult === "notfound" || !isShared),
   );
 }
 

@@ -17,6 +17,7 @@ import {
 import { type KeyEntry, selectKeys } from "#shared/connecting/key-selection.ts";
 import { createKeySelectionFlow, type KeySelectionFlow } from "#shared/connecting/key-selection-flow.ts";
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
+import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { ExecResult, ShellType } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
@@ -271,7 +272,8 @@ export class HostLogin {
         const os = getOsFromSoftwareVersion(information.softwareVersion);
         if (os) this.#reportOs(os);
       },
-      connectCallback: () => {
+      connectCallback: ({ text }) => {
+        rememberHostKey(host, text);
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
         flow.handleConnected(answers.currentKey, host);
         delegate.onAnswersJudged("logged in");
