@@ -91,6 +91,10 @@ export class LineReader {
     if (this.#tell && !this.#isReady) this.#judge();
   }
 
+  get isGuess(): boolean {
+    return this.#isGuess;
+  }
+
   /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
   expectNext(sentLines: number): void {
     this.#output = "";

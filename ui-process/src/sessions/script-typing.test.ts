@@ -49,6 +49,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
     readState: async () => ({
       takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
       isFullScreen: printed.lastIndexOf("\x1b[?1049h") > printed.lastIndexOf("\x1b[?1049l"),
+      isOnText: false,
       line: printed.split(/[\r\n]/).at(-1)!,
     }),
     getShell: tested.getShell ?? (async () => tested.name ?? file),
@@ -128,18 +129,37 @@ test("a script leaves a password to the user where nothing tells the shell's nam
 
 test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const [on, off] = ["\x1b[?2004h", "\x1b[?2004l\r"];
-  const back = { printed: `${off}\x1b[?1049l${on}ada@web:~$ `, line: "ada@web:~$ ", isFullScreen: false };
-  for (const [program, line, isTyped] of [
-    ["an editor", "", false],
-    ["an editor with a text", "# every $", false],
-    ["tmux", "ada@web:/srv$ ", true],
-  ] as const) {
+  const prompt = "ada@web:~$ ";
+  /** Each line that follows is typed once the screen has changed to this, or only when that is left. */
+  interface Step {
+    shows: string;
+    isOnText?: boolean;
+    isInUse?: true;
+    isTyped: boolean;
+  }
+  const editor: Step[] = [
+    { shows: "", isTyped: false },
+    { shows: "# every $", isInUse: true, isTyped: false },
+  ];
+  const cases: [what: string, isInTmux: boolean, ...Step[]][] = [
+    ["an editor", false, ...editor],
+    ["an editor at its former place", false, { shows: "<p>", isOnText: true, isTyped: false }],
+    ["an editor in tmux", true, ...editor],
+    [
+      "tmux, and another user there",
+      false,
+      { shows: "ada@web:/srv$ ", isTyped: true },
+      { shows: "root@web:~# ", isTyped: true },
+    ],
+    ["tmux of another user", false, { shows: "root@web:~# ", isTyped: true }],
+    ["a password in tmux", true, { shows: "root@web:~# ", isInUse: true, isTyped: true }],
+  ];
+  for (const [what, isInTmux, ...steps] of cases) {
     const output = new Subject<string>();
-    const sent: string[] = [];
-    let state = { takesMarks: true, isFullScreen: false, line: "ada@web:~$ " };
+    let sent = 0;
+    let state = { takesMarks: true, isFullScreen: isInTmux, isOnText: false, line: prompt };
     const typing = new ScriptTyping({
-      send: (text) => sent.push(text) > 0,
+      send: () => ++sent > 0,
       onOutput: output,
       untilFree: async () => {},
       readState: async () => state,
@@ -147,24 +167,27 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
       isWindowsShell: () => false,
       onCutOff: () => assert.fail("every line reaches the shell"),
     });
-    const rest = async (ms: number) => {
+    const show = async (changes: Partial<typeof state>) => {
+      state = { ...state, ...changes };
+      output.emit(`\r\n\x1b[?2004l\x1b[?2004h${state.line}`);
       for (let round = 0; round < 20; round++) {
-        t.mock.timers.tick(ms / 20);
+        t.mock.timers.tick(200);
         await new Promise(setImmediate);
       }
     };
-    typing.run("crontab -e\nuptime");
-    await rest(0);
-    assert.deepEqual(sent, ["crontab -e\r"]);
-    state = { takesMarks: true, isFullScreen: true, line };
-    output.emit(`crontab -e\r\n${off}\x1b[?1049h${on}\x1b[1;1H${line}`);
-    await rest(1_000_000);
-    assert.equal(sent.length, isTyped ? 2 : 1, program);
-    if (isTyped) continue;
-    state = { ...state, ...back };
-    output.emit(back.printed);
-    await rest(1_000_000);
-    assert.deepEqual(sent, ["crontab -e\r", "uptime\r"], program);
+    typing.run("one\ntwo\nthree\nfour");
+    await new Promise(setImmediate);
+    await new Promise(setImmediate);
+    assert.equal(sent, 1);
+    let typed = 1;
+    for (const { shows, isOnText = false, isInUse, isTyped } of steps) {
+      if (isInUse) typing.noteTyping();
+      await show({ isFullScreen: true, line: shows, isOnText });
+      if (isTyped) typed++;
+      assert.equal(sent, typed, `${what}: ${shows}`);
+    }
+    await show({ isFullScreen: isInTmux, line: prompt, isOnText: false });
+    assert.equal(sent, typed + 1, what);
   }
 });
 

@@ -1,12 +1,8 @@
 import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
+import { FilledScreen, type ScreenState } from "./filled-screen.ts";
+import { LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
-
-interface ScreenState extends Pick<ReaderState, "takesMarks" | "line"> {
-  /** A program has taken the whole screen. */
-  isFullScreen: boolean;
-}
 
 interface ScriptTarget {
   /** Returns false for a text that has not gone to the shell. */
@@ -15,7 +11,7 @@ interface ScriptTarget {
   /** Settles once nothing but the user types into the shell. */
   untilFree(): Promise<void>;
   /** Settles once everything that was received is on the screen. */
-  readState(): Promise<ScreenState>;
+  readState(): Promise<ScreenState & Pick<ReaderState, "takesMarks">>;
   /** The shell's name, empty if nothing tells it; undefined for the command line of a device. */
   getShell(): Promise<string | undefined>;
   /** No key gives a tab in such a shell. */
@@ -29,17 +25,6 @@ const LONGEST_ANSWER_MS = 2000;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
-
-/**
- * Whether a shell asks for a command there, as it does on the whole screen of `tmux`. Its prompt resembles the one at
- * which the script has begun, if that is known.
- */
-function isPromptLike(line: string, known: string): boolean {
-  const prompt = line.trim();
-  const former = known.replace(BUSYBOX_AFTER_PROMPT, "").trim();
-  const endsLikeOne = /[$#%>❯]$/u.test(prompt) || (prompt !== "" && prompt.at(-1) === former.at(-1));
-  return endsLikeOne && (former === "" || prompt[0] === former[0]);
-}
 
 interface ScriptLine {
   text: string;
@@ -88,6 +73,7 @@ export class ScriptTyping {
   #stop = new AbortController();
   /** Settles when the last script has been typed; undefined while none is. */
   #last: Promise<void> | undefined;
+  #screen: FilledScreen | undefined;
 
   constructor(target: ScriptTarget) {
     this.#target = target;
@@ -106,6 +92,11 @@ export class ScriptTyping {
         if (this.#last === typing) this.#last = undefined;
       });
     this.#last = typing;
+  }
+
+  /** Call this when the user types. */
+  noteTyping(): void {
+    this.#screen?.noteTyping();
   }
 
   /** Drops all that has not been typed yet. */
@@ -139,13 +130,14 @@ export class ScriptTyping {
     const stopReading = target.onOutput.subscribe((text) => reader.takeOutput(text));
     signal.addEventListener("abort", () => reader.dispose());
     const typing = new LineTyping();
+    this.#screen = new FilledScreen(state);
     for (let at = 0; at < lines.length; ) {
       const next = lines.findIndex(({ document }, index) => index > at && !document);
       // One shell reads a line and its here-document for sure, so they need not wait for each other.
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, { isForTabs, start: state, signal });
+      await this.#untilRead(reader, this.#screen, { isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       reader.expectNext(typed.length);
@@ -155,16 +147,17 @@ export class ScriptTyping {
     stopReading();
   }
 
-  /** What fills the screen since the script has begun is for the user, such as an editor, unless a shell asks in it. */
+  /** Waits for whatever reads the next line. What only the user can answer, such as an editor, is left to them. */
   async #untilRead(
     reader: LineReader,
-    { isForTabs, start, signal }: { isForTabs: boolean; start: ScreenState; signal: AbortSignal },
+    screen: FilledScreen,
+    { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
   ): Promise<void> {
     while (true) {
       await reader.untilReady({ isForTabs });
-      if (signal.aborted || start.isFullScreen) return;
-      const { isFullScreen, line } = await this.#target.readState();
-      if (signal.aborted || !isFullScreen || isPromptLike(line, start.line)) return;
+      if (signal.aborted) return;
+      const state = await this.#target.readState();
+      if (signal.aborted || screen.takesLine(state, reader)) return;
       reader.expectReturn();
     }
   }

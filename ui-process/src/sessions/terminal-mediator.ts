@@ -138,7 +138,7 @@ export class TerminalMediator {
         : getShellProvider(connection);
     this.disposables
       .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
-      .add(terminalApi.onTypedData.subscribe((keys) => keys === CTRL_C && this.#scripts.stop()))
+      .add(terminalApi.onTypedData.subscribe((keys) => this.#takeTyping(keys)))
       .add(multiplayerShellBridge.onControlLost.subscribe(() => this.#scripts.cutOff()))
       .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize.subscribe(() => this.#sendSize()))
@@ -299,6 +299,11 @@ export class TerminalMediator {
   #takeInput(text: string): void {
     if (this.#typedAhead === undefined) this.multiplayerShellBridge.processTerminalData(text);
     else this.#typedAhead += text;
+  }
+
+  #takeTyping(keys: string): void {
+    if (keys === CTRL_C) this.#scripts.stop();
+    else this.#scripts.noteTyping();
   }
 
   #takeShellIntegrationStatus(status: ShellIntegrationStatus): void {
@@ -530,11 +535,13 @@ export class TerminalMediator {
       await new Promise<void>((resolve) => terminal.write("", resolve));
     }
     const { active } = terminal.buffer;
-    const line =
-      active.getLine(active.baseY + active.cursorY)?.translateToString(true, 0, active.cursorX) ?? "";
+    const row = active.getLine(active.baseY + active.cursorY);
+    const line = row?.translateToString(true, 0, active.cursorX) ?? "";
+    const isInCorner = active.cursorX === 0 && active.cursorY === 0;
     return {
       takesMarks: terminal.modes.bracketedPasteMode,
       isFullScreen: active.type === "alternate",
+      isOnText: isInCorner || Boolean(row?.getCell(active.cursorX)?.getChars().trim()),
       line: this.#endsInBusyBoxPrompt ? line + BUSYBOX_AFTER_PROMPT : line,
     };
   }
