@@ -113,12 +113,21 @@ export class OutOfProcessServiceClient implements ServiceProvider {
       options,
       connection: connection.toTransferableObject(),
     });
-    void this.#decisions?.wait(connection.id).then((action) => {
-      if (!this.#sessions.has(id)) return;
-      session.isRecorded = action === "keep" && connection.sessionLogData !== null;
-      this.#send("sessionLogReady", { connectionId: id, action });
-    });
+    if (this.#decisions) void this.#followDecisions(session, this.#decisions);
     return session.done.promise;
+  }
+
+  /** A recording that is kept can still be ended before its session. */
+  async #followDecisions(session: Session, decisions: SessionLogDecisions): Promise<void> {
+    const { id, connection } = session;
+    for (let isOpen = true; isOpen; ) {
+      const action = await decisions.wait(connection.id);
+      if (!this.#sessions.has(id)) return;
+      isOpen = action === "keep";
+      if (isOpen) decisions.forget(connection.id);
+      session.isRecorded ||= isOpen && connection.sessionLogData !== null;
+      this.#send("sessionLogReady", { connectionId: id, action });
+    }
   }
 
   portForwarding(

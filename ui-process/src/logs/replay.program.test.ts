@@ -152,6 +152,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     );
     const targetState = owner.inVault("Team");
     await first.ask("MOVE_TO_VAULT", { entities: [entity], targetState });
+    await runOnce(page, "echo own");
     await dropSessions(sshd);
     await untilDropped(page);
     await pauseTyping(page);
@@ -160,6 +161,13 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await pauseTyping(page);
     await untilPrompt(page);
     await runOnce(page, "echo after");
+    // Nobody who may view the team's vault is to see what follows.
+    await first.ask("MOVE_TO_VAULT", {
+      entities: [{ ...entity!, ...targetState }],
+      targetState: owner.inVault("Personal"),
+    });
+    await page.getByText("Its host has moved to another vault.").waitFor();
+    await runOnce(page, "echo private");
     await closeTab(page);
     const sentLogs = () =>
       page.evaluate(() =>
@@ -179,7 +187,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       const text = Buffer.concat(await Array.fromAsync(log)).toString();
       return text.match(/(?<==)\w+(?==end)/g);
     });
-    assert.deepEqual(await Promise.all(texts), [["before"], ["after"]]);
+    assert.deepEqual(await Promise.all(texts), [["before", "own"], ["after"]]);
   });
 
   await t.test(

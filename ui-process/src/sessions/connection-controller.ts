@@ -15,7 +15,8 @@ import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/with
 import { deepEqual } from "#shared/deep-equal.ts";
 import { Subject } from "#shared/event-stream.ts";
 import type { Host } from "#shared/records/host.ts";
-import { sameVault } from "#shared/records/vault.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTerminalTab } from "#shared/state/tab-record.ts";
@@ -46,6 +47,7 @@ import { type AttemptInit, ConnectionAttempt } from "../connection-flow/connecti
 import { processOf } from "../connection-flow/flow-steps.ts";
 import { prepareAttempt } from "../connection-flow/prepare-attempt.ts";
 import { lookOfQuestion, reportQuestion } from "../connection-flow/questions.tsx";
+import { sessionLogSignals } from "../services/session-log-signals.ts";
 import { interruptedKeys, onRepeatedEnter } from "../terminal/interrupted-typing.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
@@ -94,6 +96,8 @@ export class ConnectionController {
   #login: string | undefined;
   /** The host as it was at the latest session, to whose vault the log belongs. */
   #loggedHost: Host;
+  #isRecorded = false;
+  #savedHosts: unknown;
   readonly #onJudged = new Subject<Verdict>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
@@ -126,6 +130,7 @@ export class ConnectionController {
     if (connection.protocol !== "local") mediator.dropTypedAhead();
     this.#listeners
       .add(this.attempt.state.subscribe(this.#tellProgress))
+      .add(store.subscribe(this.#followVault))
       .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
       .add(mediator.onError.subscribe((error) => this.#takeError(error)))
       .add(mediator.onDisconnect.subscribe((reason) => this.#takeEnd(reason)))
@@ -195,7 +200,27 @@ export class ConnectionController {
     this.#onJudged.emit(NO_REFUSAL);
   }
 
-  /** Whoever may view the vault that the host has left must not be shown what happens on it from now on. */
+  /**
+   * Ends the recording of a running session whose host leaves a shared vault: whoever may view that must not be shown
+   * what happens on the host from now on.
+   */
+  readonly #followVault = (): void => {
+    const { dispatch, getState } = this.#store;
+    const state = getState();
+    if (!this.#isRecorded || !this.mediator.isShellReady || state.entities.hosts === this.#savedHosts) return;
+    this.#savedHosts = state.entities.hosts;
+    const { id, host } = this.connection;
+    const saved = hostByIdSelector(state, host.local_id);
+    const defaultTeamKey = defaultTeamKeySelector(state);
+    const wasPersonal = vaultKeyOf(this.#loggedHost, defaultTeamKey) === null;
+    if (!saved || wasPersonal || sameVault(saved, this.#loggedHost, defaultTeamKey)) return;
+    this.#isRecorded = false;
+    sessionLogSignals.settle(id, "discard");
+    const reason = "Its host has moved to another vault.";
+    dispatch(failureNotice("Recording stopped", `${reason} The session goes on without its log.`));
+  };
+
+  /** The next session is recorded for the vault in which its host is by then. */
   #withLogOfItsVault(state: RootState, connection: Connection): Connection {
     const { id, host } = connection;
     if (sameVault(host, this.#loggedHost, defaultTeamKeySelector(state))) return connection;
@@ -243,6 +268,7 @@ export class ConnectionController {
     const { dispatch } = this.#store;
     this.#openedAt = performance.now();
     this.#loggedHost = this.connection.host;
+    this.#isRecorded = this.connection.sessionLogData !== null;
     this.#onJudged.emit(NO_REFUSAL);
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));
