@@ -184,6 +184,8 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
 
   await page.keyboard.press("Control+L");
   await isOpening(1);
+  // Many layouts have signs such as "|" only with this key.
+  await page.keyboard.press("AltGraph");
   await type("echo $((40+2)); echo $((50+3))");
   await untilTerminalSays(page, /\n42\n53\n/);
 

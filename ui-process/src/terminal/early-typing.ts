@@ -1,6 +1,7 @@
 import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
 import { interruptedKeys } from "./interrupted-typing.ts";
 import { isKeyboardHeld } from "./keyboard-holder.ts";
+import { isModifierKey } from "./terminal-keys.ts";
 
 /** A terminal that has not come by then will not come. */
 const LONGEST_WAIT_MS = 5000;
@@ -69,7 +70,7 @@ export function holdEarlyTyping(): void {
   addEventListener(
     "keydown",
     (event) => {
-      if (!earlyTyping.isExpecting || event.getModifierState(event.key)) return;
+      if (!earlyTyping.isExpecting || isModifierKey(event)) return;
       // The terminal asks a question first, or the user has turned to something else.
       if (isKeyboardHeld() || shortcutsBinder.getBoundShortcutFromEvent(event)) {
         earlyTyping.drop();

@@ -1,6 +1,6 @@
 import { Subject } from "#shared/event-stream.ts";
 import { shortcutsBinder } from "../base/shortcuts/shortcuts-binder.ts";
-import { isScrollingKey } from "./terminal-keys.ts";
+import { isModifierKey, isScrollingKey } from "./terminal-keys.ts";
 
 /** Whoever types nothing for so long has looked at the screen. */
 const PAUSE_MS = 1000;
@@ -44,7 +44,7 @@ export const onRepeatedEnter = new Subject<KeyboardEvent>();
 
 /** Takes note of a key that has reached nothing: what follows it without a pause is meant for the same place. */
 export function noteLostKey(event: KeyboardEvent, at = event.timeStamp): void {
-  const isTyped = !event.getModifierState(event.key) && !isScrollingKey(event);
+  const isTyped = !isModifierKey(event) && !isScrollingKey(event);
   if (isTyped && !shortcutsBinder.getBoundShortcutFromEvent(event)) interruptedKeys.begin(at);
 }
 

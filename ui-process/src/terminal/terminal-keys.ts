@@ -29,6 +29,11 @@ export const isPlainCtrlV = ({ type, key, ctrlKey, shiftKey, altKey, metaKey }: 
 export const isLinkActivation = ({ ctrlKey, metaKey }: Pick<MouseEvent, "ctrlKey" | "metaKey">): boolean =>
   getEnvironment().platform === "mac" ? metaKey : ctrlKey;
 
+const modifierKeys = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"]);
+
+/** Whether the key only changes what others mean. The modifier state of its own event may not tell yet. */
+export const isModifierKey = ({ key }: Pick<KeyboardEvent, "key">): boolean => modifierKeys.has(key);
+
 /** Whether the emulator scrolls by this key, and sends nothing. */
 export const isScrollingKey = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
   (key === "PageUp" || key === "PageDown") && shiftKey && !altKey && !ctrlKey && !metaKey;

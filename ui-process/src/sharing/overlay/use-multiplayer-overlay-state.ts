@@ -19,13 +19,13 @@ import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 import { debounce } from "#shared/throttle.ts";
 import { InterruptedTyping } from "../../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../../terminal/terminal-api.ts";
+import { isModifierKey } from "../../terminal/terminal-keys.ts";
 import type { Participants } from "../participants.tsx";
 import { getOverlayType } from "./overlay-type.ts";
 
 const AUTO_COLLAPSE_MS = 2000;
 /** The click that has chosen a terminal is not meant for its overlay. */
 const STEADY_MS = 500;
-const modifierKeys = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
 const afterEscape: Record<OverlayState, OverlayState> = {
   compact: "hidden",
@@ -99,7 +99,7 @@ export function useMultiplayerOverlayState(
 
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, shiftKey, target, timeStamp } = event;
-    if (target !== terminalApi.textareaElement || modifierKeys.has(key)) return;
+    if (target !== terminalApi.textareaElement || isModifierKey({ key })) return;
     // A request can come up at any key, and whoever is typing has not answered it.
     if (type === "control-requested-by-participants" && typing.takes(timeStamp)) return;
     const isOwnKey = ["ArrowUp", "ArrowDown", "Escape"].includes(key) || (key === "Enter" && shiftKey);
