@@ -1,6 +1,7 @@
 import { accessSync, constants, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { BrowserStartError } from "#native/desktop-shell/browser/browser-start-error.ts";
 import { type Launch, launch } from "#native/desktop-shell/launch.ts";
 import { attempt } from "#shared/result.ts";
 import { settingsWindowId } from "#shared/window-ids.ts";
@@ -22,21 +23,33 @@ function makeTemporaryFolder(): string {
 }
 
 export interface ProgramLaunch extends Launch {
-  /** The data folder, if nothing can be stored there. A temporary one then serves to tell the user. */
-  unusableFolder: string | undefined;
+  /** The data folder, if the program cannot use it, and why. A temporary one then serves to tell the user. */
+  unusableFolder: UnusableFolder | undefined;
+}
+
+export interface UnusableFolder {
+  path: string;
+  reason: unknown;
 }
 
 /** Starts the browser with the first primary window, unless a running instance has taken over the arguments. */
 export async function launchProgram(args: string[]): Promise<ProgramLaunch | undefined> {
-  const dataPath = findUserDataPath(args);
-  const isUsable = prepareUserDataPath(dataPath);
-  const userDataPath = isUsable ? dataPath : makeTemporaryFolder();
-  const launched = await launch({
-    userDataPath,
-    args,
-    firstWindow: primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds),
-    firstWindowId: settingsWindowId + 1,
-    hasDebuggingPort: process.env.VELLMAR_DEBUGGING_PORT === "1",
-  });
-  return launched && { ...launched, unusableFolder: isUsable ? undefined : dataPath };
+  const path = findUserDataPath(args);
+  const launchIn = async (userDataPath: string, unusableFolder?: UnusableFolder) => {
+    const launched = await launch({
+      userDataPath,
+      args,
+      firstWindow: primaryWindowOptions(new WindowStateKeeper(userDataPath).savedBounds),
+      firstWindowId: settingsWindowId + 1,
+      hasDebuggingPort: process.env.VELLMAR_DEBUGGING_PORT === "1",
+    });
+    return launched && { ...launched, unusableFolder };
+  };
+  try {
+    prepareUserDataPath(path);
+    return await launchIn(path);
+  } catch (reason) {
+    if (reason instanceof BrowserStartError) throw reason;
+    return launchIn(makeTemporaryFolder(), { path, reason });
+  }
 }

@@ -2,7 +2,6 @@ import { accessSync, constants, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { attempt } from "#shared/result.ts";
 
 const folderName = "Vellmar";
 
@@ -16,12 +15,10 @@ export function findUserDataPath(args: string[]): string {
   return typeof named === "string" && named ? resolve(named) : usualUserDataPath();
 }
 
-/** Makes the data folder if it is missing. Returns whether anything can be stored there. */
-export function prepareUserDataPath(path: string): boolean {
-  return attempt(() => {
-    mkdirSync(path, { recursive: true, mode: 0o700 });
-    accessSync(path, constants.W_OK);
-  }).ok;
+/** Makes the data folder if it is missing. Fails if nothing can be stored there. */
+export function prepareUserDataPath(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  accessSync(path, constants.W_OK);
 }
 
 function applicationsFolder(): string {

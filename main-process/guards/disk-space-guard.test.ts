@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmdirSync, statfsSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, statfsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -43,38 +43,45 @@ if (!isInOwnNamespace) {
     assert.deepEqual(processesNaming(userDataPath), []);
   });
 
-  test("on a read-only disk, a window says so, and nothing is left behind", async (t) => {
-    const userDataPath = makeDisk(t, 900);
-    execFileSync("mount", ["-o", "remount,ro", userDataPath]);
-    const temporary = temporaryFolder(t);
-    const env = {
-      ...process.env,
-      DISPLAY: await virtualScreen(),
-      VELLMAR_BROWSER: join(import.meta.dirname, "../../testing/browser.sh"),
-      DBUS_SESSION_BUS_ADDRESS: "disabled:",
-      VELLMAR_DEBUGGING_PORT: "1",
-      TMPDIR: temporary,
-    };
-    const script = join(import.meta.dirname, "../main.ts");
-    const program = endWithTests(
-      spawn(process.execPath, [script, `--user-data-dir=${userDataPath}`], { env }),
-    );
-    const ended = once(program, "exit");
-    const said = text(program.stderr);
-    const folders = () => readdirSync(temporary).filter((name) => name.startsWith("vellmar-"));
-    while (folders().length === 0) await new Promise((resolve) => setTimeout(resolve, 50));
-    let windows: BrowserContext | undefined;
-    const shown = {
-      pages: () => windows?.pages() ?? [],
-      async reconnect() {
-        windows = await connectToWindows(t, join(temporary, folders()[0]!));
-      },
-    };
-    await answerNotice(await findNotice(shown, "Vellmar cannot store its data"));
-    assert.deepEqual(await ended, [1, null]);
-    assert.equal((await said).trim().split("\n").length, 1, await said);
-    assert.deepEqual([folders(), processesNaming(temporary)], [[], []]);
-  });
+  const unusable: Record<string, (folder: string) => void> = {
+    "on a read-only disk": (folder) => execFileSync("mount", ["-o", "remount,ro", folder]),
+    // Root may write every file, but not a folder.
+    "where a single file cannot be written": (folder) =>
+      mkdirSync(join(folder, "browser/Default/Preferences"), { recursive: true }),
+  };
+  for (const [name, spoil] of Object.entries(unusable))
+    test(`${name}, a window says so, and nothing is left behind`, async (t) => {
+      const userDataPath = makeDisk(t, 900);
+      spoil(userDataPath);
+      const temporary = temporaryFolder(t);
+      const env = {
+        ...process.env,
+        DISPLAY: await virtualScreen(),
+        VELLMAR_BROWSER: join(import.meta.dirname, "../../testing/browser.sh"),
+        DBUS_SESSION_BUS_ADDRESS: "disabled:",
+        VELLMAR_DEBUGGING_PORT: "1",
+        TMPDIR: temporary,
+      };
+      const script = join(import.meta.dirname, "../main.ts");
+      const program = endWithTests(
+        spawn(process.execPath, [script, `--user-data-dir=${userDataPath}`], { env }),
+      );
+      const ended = once(program, "exit");
+      const said = text(program.stderr);
+      const folders = () => readdirSync(temporary).filter((name) => name.startsWith("vellmar-"));
+      while (folders().length === 0) await new Promise((resolve) => setTimeout(resolve, 50));
+      let windows: BrowserContext | undefined;
+      const shown = {
+        pages: () => windows?.pages() ?? [],
+        async reconnect() {
+          windows = await connectToWindows(t, join(temporary, folders()[0]!));
+        },
+      };
+      await answerNotice(await findNotice(shown, "Vellmar cannot store its data"));
+      assert.deepEqual(await ended, [1, null]);
+      assert.equal((await said).trim().split("\n").length, 1, await said);
+      assert.deepEqual([folders(), processesNaming(temporary)], [[], []]);
+    });
 
   test("when disk space runs out, a warning is followed by an orderly exit that loses nothing", async (t) => {
     const userDataPath = makeDisk(t, 480);
