@@ -155,6 +155,16 @@ test("a user browses and changes files in a panel", async (t) => {
     });
   }
 
+  await t.test("a panel stays in its folder until the permissions of a link are shown", async () => {
+    await right.choose("relayed");
+    await showNewFolder(right, { "folder/link": "", link: "-> folder" });
+    relay.unplug();
+    await right.act("link", "Edit Permissions");
+    await right.root.locator("[role=grid][aria-busy=true]").waitFor();
+    await right.button("Stop").click();
+    await right.untilIdle();
+  });
+
   await t.test(
     "a deletion is finished though its panel has gone to another host, or said to fail",
     async () => {

@@ -1,5 +1,5 @@
 import { UserCancelDialogueError } from "#shared/errors.ts";
-import type { FileEntry } from "#shared/files/file-entry.ts";
+import type { FileAttributes, FileEntry } from "#shared/files/file-entry.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
 import { ViewState } from "../../base/events/view-state.ts";
@@ -109,6 +109,16 @@ export class FolderBrowser {
         await this.#visit(filename);
       else openFile();
     });
+  }
+
+  /** Of a link, those of what it leads to; undefined if that fails. The panel stays in its folder meanwhile. */
+  async findAttributes({ filename, isLink, attrs }: FileEntry): Promise<FileAttributes | undefined> {
+    if (!isLink) return attrs;
+    let found: FileAttributes | undefined;
+    await this.#run(async () => {
+      found = (await this.session.followLink(filename)).attrs;
+    });
+    return found;
   }
 
   /** Gives up what the user waits for, also what has not begun. */

@@ -38,7 +38,7 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const open = (entry: FileEntry) => void browser.enter(entry, () => panel.opener.open(entry.filename));
   /** Closing a command's dialog ends the command. */
   const asking = (command: () => Promise<void>) => () =>
-    void command().catch(UserCancelDialogueError.swallow).catch(panel.showError);
+    void command().catch(UserCancelDialogueError.swallow);
 
   const rename = asking(async () => {
     const newName = await requestNewName(only!, entries);
@@ -59,7 +59,8 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   });
   const editPermissions = asking(async () => {
     // A link lets everybody do everything. What counts, and is changed, are the permissions of what it leads to.
-    const { attrs } = first!.isLink ? await browser.session.followLink(first!.filename) : first!;
+    const attrs = await browser.findAttributes(first!);
+    if (!attrs) return;
     const mode = await requestPermissions({ entry: { ...first!, attrs }, path });
     if (mode === attrs.mode) return;
     await browser.change((session) => session.editPermissions(first!.filename, mode));
