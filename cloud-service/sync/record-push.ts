@@ -46,6 +46,7 @@ interface Target {
 }
 
 type Edit = NonNullable<PushedRecord["edit"]>;
+type RecordSets = Omit<PushBody, "last_synced" | "delete_sets">;
 
 /** A record's relations as they are stored. */
 type Resolved = Record<string, Target | Target[] | null>;
@@ -72,6 +73,8 @@ export class RecordPush {
   readonly newer = new Map<SyncSetName, number[]>();
   /** New records that somebody has deleted, or taken out of the sender's reach, since the device first sent them. */
   readonly gone = new Set<number>();
+  /** Deletions that the sender is to send again. */
+  readonly postponed = new Set<string>();
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();
   readonly #database: CloudDatabase;
@@ -95,6 +98,7 @@ export class RecordPush {
   apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced">): void {
     const former = this.#formerlyCreated();
     for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
+    if (this.#sender.merges_edits && this.#postponeMoves(sets, delete_sets)) return;
     for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
     for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
     this.#rememberCreated();
@@ -151,7 +155,7 @@ export class RecordPush {
 
   #save(set: SyncSetName, { local_id, edit, edit_mark: _, edited_at: __, ...record }: PushedRecord): void {
     const { reach, time } = this.#sender;
-    const id = record.id ?? this.#created.get(relationText(set, local_id!))!;
+    const id = this.#idOf(set, { ...record, local_id });
     const stored = record.id ? this.#findNamed(set, id) : findRecord(this.#database, id);
     const place = reach.editablePlaceOf(record);
     const verdict = stored ? this.#judge(set, stored, place, { ...record, edit }) : "taken";
@@ -167,6 +171,34 @@ export class RecordPush {
     const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000), ...marks });
     this.#write(set, id, place, body, edit);
     if (stored && !samePlace(stored, place)) this.#noteMove(stored, place);
+  }
+
+  #idOf(set: SyncSetName, { id, local_id }: PushedRecord): number {
+    return id ?? this.#created.get(relationText(set, local_id!))!;
+  }
+
+  /**
+   * Takes nothing of a push with moves until the device has merged all of it. A host would else lie in its new vault
+   * without its settings or its login, and others could save it so before the device is back.
+   */
+  #postponeMoves(sets: RecordSets, deleted: NonNullable<PushBody["delete_sets"]>): boolean {
+    const known = setNames.flatMap((set) =>
+      (sets[set] ?? []).flatMap((record) => {
+        const stored = findRecord(this.#database, this.#idOf(set, record));
+        if (!stored) return [];
+        const place = this.#sender.reach.editablePlaceOf(record);
+        const isMove = place !== undefined && !samePlace(stored, place);
+        return { set, id: stored.id, isMove, verdict: this.#judge(set, stored, place, record) };
+      }),
+    );
+    if (!known.some(({ isMove }) => isMove) || !known.some(({ verdict }) => verdict === "newer"))
+      return false;
+    for (const { set, id, verdict } of known) {
+      this.#leaveOut(set, id, verdict === "refused" ? "refused" : "newer");
+    }
+    for (const set of setNames)
+      for (const id of deleted[set] ?? []) this.postponed.add(relationText(set, id));
+    return true;
   }
 
   #delete(set: SyncSetName, id: number): void {

@@ -104,6 +104,8 @@ export class Records {
     ]) {
       for (const row of rows) answered.set(`${row.set_name}/${row.id}`, row);
     }
+    // A device takes a record that it has deleted and gets again for one that it may not delete.
+    for (const text of push?.postponed ?? []) answered.delete(text);
     const sets: string[] = [];
     const deletedSets: string[] = [];
     for (const [set, rows] of Map.groupBy(answered.values(), ({ set_name }) => set_name)) {

@@ -251,10 +251,12 @@ export class SyncCollection extends RecordCollection {
   }
 
   /** A pending edit takes the place of a record that no key opens: the server must not take it for an edit of an older one. */
-  replaceUnreadable({ id, updated_at }: ReceivedRecord): void {
-    const model = this.findByRemoteId(id);
+  replaceUnreadable({ id, local_id, updated_at }: ReceivedRecord, sent?: SentRows): void {
+    // A new record is known by its local id only, which the service tells the device that has made it.
+    const made = local_id && sent?.has(local_id) ? this.findByLocalId(local_id) : undefined;
+    const model = this.findByRemoteId(id) ?? made;
     if (!model?.isDelayed()) return;
-    this.write({ ...model.attributes, updated_at: updated_at as string }, model, model.local_updated_at);
+    this.write({ ...model.attributes, id, updated_at: updated_at as string }, model, model.local_updated_at);
   }
 
   /** Saves what the server has sent, except for records that the user has changed or deleted since. */

@@ -298,11 +298,17 @@ test("an editor's rubbish stops no sync", async (t) => {
   const vault = eve.inVault("Team");
   await add(owner, "kept", vault);
   await owner.sync();
+  await add(owner, "unanswered", vault);
+  await owner.facade.synchronization.settled();
+  service.answerNext("sync", "lost");
+  await assert.rejects(owner.sync());
+  await eve.sync();
   const { api, syncKeyManager } = eve.facade;
   const cryptor = (await syncKeyManager.createTeamCryptor(eve.userId, { canManageTeam: false }))!;
   const push = (body: Omit<PushBody, "last_synced">) => api.sync({ ...body, last_synced: "" });
 
-  await push({ host_set: [{ ...vault, id: find(owner, "kept").id, content: "rubbish" }] });
+  for (const name of ["kept", "unanswered"])
+    await push({ host_set: [{ ...vault, id: find(eve, name).id, content: "rubbish" }] });
   let local_id = 1000;
   for (const rubbish of [7, "{", true, null, [[]], { length: -1 }]) {
     const sets = syncedCollectionNames.map((name) => {

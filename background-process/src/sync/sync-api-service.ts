@@ -83,7 +83,7 @@ export class SyncApiService {
     const { collections, database } = this.#store;
     database.transaction(() => {
       this.#removeRelationsOf(answer, deleted);
-      for (const [name, record] of unreadable) collections[name].replaceUnreadable(record);
+      for (const [name, record] of unreadable) collections[name].replaceUnreadable(record, sent?.get(name));
       for (const name of syncedCollectionNames) {
         const collection = collections[name];
         logger.withEncryptionLogin("sync.save", collection.dbName, () => {

@@ -142,6 +142,38 @@ test("a Keychain identity stays its team's though a host that has got it meanwhi
   for (const device of [here, there]) assert.equal(device.store.getIdentity({ id })?.is_shared, true);
 });
 
+test("a host keeps its login when its move to another team vault breaks off while its settings wait to be merged", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  await here.createVault("Other", [here, "Editor"]);
+  await here.store.setHost(makeHost("host").clone(here.inVault("Team")));
+  await here.sync();
+  const [there, third] = [
+    await Teammate.signIn(t, service, here.email),
+    await Teammate.signIn(t, service, here.email),
+  ];
+  const host = ({ store }: Teammate) => store.getHosts()[0]!;
+  const setPort = (device: Teammate, port: number) => {
+    const { ssh_config } = host(device);
+    return device.store.setHost(host(device).clone({ ssh_config: { ...ssh_config, port } }));
+  };
+  await setPort(here, 2200);
+  await here.sync();
+  await moveRecords(there.store, there.inVault("Other"), [host(there)]);
+  service.answerNext("sync", "lost");
+  await assert.rejects(there.sync());
+  await third.sync();
+  await setPort(third, 2201);
+  for (const device of [third, there, here, third]) await device.sync();
+  for (const device of [here, there, third]) {
+    const { encrypted_with, ssh_config } = host(device);
+    assert.deepEqual(
+      [encrypted_with, ssh_config?.port, ssh_config?.identity?.password],
+      [here.inVault("Other").encrypted_with, 2201, "secret of a host"],
+    );
+  }
+});
+
 test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {
   const { here, there, settle } = await openDevices(t);
   await here.store.setGroup(new Group({ label: "outer" }));
