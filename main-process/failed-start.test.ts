@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { cpSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -35,4 +35,30 @@ test("where the browser cannot start, the program says why and what to do, in on
     assert.match(stderr, sentence);
     assert.equal(stderr.trim().split("\n").length, 1, stderr);
   }
+});
+
+test("the program runs from a folder of any name, or says that it cannot", (t) => {
+  const root = join(import.meta.dirname, "..");
+  const copyTo = (name: string, ...parts: string[]) => {
+    const folder = join(temporaryFolder(t), name);
+    for (const part of parts) cpSync(join(root, part), join(folder, part), { recursive: true });
+    return folder;
+  };
+  const refused = spawnSync(process.execPath, [join(copyTo("C#", "start.mjs", "tools"), "start.mjs")]);
+  assert.match(String(refused.stderr), /move it to a folder without "#"/);
+
+  const folder = copyTo("100% mine", "main-process", "native", "shared", "package.json");
+  symlinkSync(join(root, "node_modules"), join(folder, "node_modules"));
+  writeFileSync(
+    join(folder, "main-process/start.ts"),
+    'export function start() { console.log("All is loaded"); process.exit(); }',
+  );
+  // It ends with the program.
+  writeFileSync(join(folder, "browser"), "#!/bin/sh\nexec cat <&3\n", { mode: 0o755 });
+  const { stdout, stderr } = spawnSync(
+    process.execPath,
+    [join(folder, "main-process/main.ts"), `--user-data-dir=${folder}/data`],
+    { env: { ...process.env, VELLMAR_BROWSER: join(folder, "browser") }, encoding: "utf8" },
+  );
+  assert.match(stdout, /All is loaded/, stderr);
 });

@@ -1,3 +1,4 @@
+import { pathToFileURL } from "node:url";
 import { BrowserStartError } from "#native/desktop-shell/browser/browser-start-error.ts";
 
 try {
@@ -9,7 +10,9 @@ try {
   // The browser is now opening the first window, and everything else loads meanwhile.
   const { bundleProcesses, processScript } = await import("./process-scripts.ts");
   if (process.env.VELLMAR_BUNDLES) await bundleProcesses();
-  const { start }: typeof import("./start.ts") = await import(processScript("main-process/start.ts"));
+  const { start }: typeof import("./start.ts") = await import(
+    pathToFileURL(processScript("main-process/start.ts")).href
+  );
   await start(launched);
 } catch (error) {
   giveUp(error);

@@ -28,6 +28,8 @@ export function giveUp(message) {
 export function installPackages() {
   const runtimePackage = runtimePackages[`${process.platform}-${process.arch}`];
   if (!runtimePackage) giveUp(`Vellmar does not run on ${process.platform} ${process.arch}.`);
+  // What builds the pages takes the rest of such a path for a part of an address.
+  if (/[#?]/.test(root)) giveUp(`Vellmar cannot run from ${root}: move it to a folder without "#" and "?".`);
   const runtimeFolder = join(modules, runtimePackage);
   const runtime = join(runtimeFolder, "bin", process.platform === "win32" ? "node.exe" : "node");
 
