@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
-import { showHosts } from "#testing/hosts-screen.ts";
+import { hostSearch, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
@@ -208,6 +208,15 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await pauseTyping(page);
   assert.equal(await runInTerminal(page, "whoami"), ownUserName);
   assert.doesNotMatch(await terminalText(page), /not found|syntax error|(?<!\n42\n)53\n64/);
+
+  // Whoever clicks elsewhere meanwhile types there.
+  await showHosts(page);
+  await page.keyboard.press("Control+L");
+  await isOpening(4);
+  await showHosts(page);
+  await hostSearch(page).click();
+  await page.keyboard.type("box");
+  assert.equal(await hostSearch(page).inputValue(), "box");
 });
 
 test(
