@@ -102,7 +102,12 @@ test("a typed tag is kept when its field is left, unless it may be the beginning
   // The click that ends the typing does its own work, too.
   const connect = panel(page).getByRole("button", { name: "Connect", exact: true });
   await connect.and(page.locator(":enabled")).waitFor();
-  await panel(page).getByLabel("Tags").fill("late");
+  const field = panel(page).getByLabel("Tags");
+  await field.fill("la");
+  // The whole window loses the focus, and its user comes back to go on.
+  await field.dispatchEvent("focusout");
+  await field.press("t");
+  await field.press("e");
   await connect.click();
   await connectionFlow(page).waitFor();
   await untilTagged(page, { tagged: "Zurich preprod prod", new: "Zürich lab late prod" });
