@@ -138,13 +138,14 @@ test("a shared host is reached through no jump host of another shared vault, and
     role: "Editor" as const,
   }));
   const inVault = (key: number | null) => ({ is_shared: key !== null, encrypted_with: key });
-  const cases: [host: number | null, jump: number | null, isRefused: boolean][] = [
+  const cases: [host: number | null, jump: number | null, isRefused: boolean, protocol?: "mosh"][] = [
     [70, 80, true],
+    [70, 80, true, "mosh"],
     [70, 70, false],
     [70, null, false],
     [null, 80, false],
   ];
-  for (const [vault, vaultOfJump, isRefused] of cases) {
+  for (const [vault, vaultOfJump, isRefused, protocol = "ssh"] of cases) {
     const jump = new Host({ local_id: 2, label: "bastion", address: "b.example", ...inVault(vaultOfJump) });
     const ssh_config = { identity: { username: "root" }, host_chain: { hosts_chain: [jump] } };
     const host = new Host({ local_id: 1, address: "a.example", ...inVault(vault), ssh_config });
@@ -156,7 +157,7 @@ test("a shared host is reached through no jump host of another shared vault, and
     let attempts = 0;
     const rejections: string[] = [];
     const attempt = new ConnectionAttempt({
-      connection: new Connection({ protocol: "ssh", host }),
+      connection: new Connection({ protocol, host }),
       connector: () => void attempts++,
       store: { getState: () => state, dispatch: (action: unknown) => action } as never,
       onRejected: ({ message }) => rejections.push(message),
