@@ -77,9 +77,17 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
     await pickUp(tabOf(page, "Local Terminal"));
     await dropInPlaceOf(tabOf(page, "first"));
     await untilTabsAre(page, ["Local Terminal", "first", "second"]);
+    // The word before the cursor. In a text, the middle button pastes what is selected.
+    await page.keyboard.type("selected");
+    await untilTerminalSays(page, "selected");
+    const cursor = page.locator(".xterm-cursor").filter({ visible: true });
+    await cursor.dblclick({ position: { x: -12, y: 5 }, force: true });
     await tabOf(page, "first").click({ button: "middle" });
     await untilTabsAre(page, ["Local Terminal", "second"]);
     await untilFocused(page, "Local Terminal");
+    await page.keyboard.type("!");
+    assert.match(await untilTerminalSays(page, "!"), /\sselected!$/);
+    await page.keyboard.press("Control+U");
   });
 
   await t.test("the hint on splitting is offered until it shows", async () => {
