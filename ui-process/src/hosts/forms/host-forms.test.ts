@@ -325,3 +325,24 @@ test("a viewer can change nothing of a team's host but their own credentials, wh
   await button(page, "Three dots button").click();
   assert.deepEqual(await page.getByRole("menuitem").allTextContents(), ["Connect"]);
 });
+
+test("a group that is made for a team's host gives its credentials to whoever gets the host's", async (t) => {
+  const page = await start(t);
+  await dispatchAll(page, teamActions({ Team: "Editor" }));
+  for (const credentials_mode of ["credentials_sharing", "no_credentials_sharing"] as const) {
+    const host = new Host({
+      label: credentials_mode,
+      address: "a.example",
+      credentials_mode,
+      ...placedIn(1),
+    });
+    await saveRecord(page, "SAVE_HOST", { host });
+    await editRecord(page, host.label);
+    await field(page, "Parent Group").fill(`of ${host.label}`);
+    await page.getByRole("option", { name: /^Create Group/ }).click();
+    await saveSlidForm(page, "New Group");
+    await untilSaved(page);
+    const { group } = await storedHost(page, host.label);
+    assert.equal(group?.credentials_mode, credentials_mode);
+  }
+});
