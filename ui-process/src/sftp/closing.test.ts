@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
 import { basename, join } from "node:path";
 import { test } from "node:test";
+import { scheduler } from "node:timers/promises";
 import { temporaryName } from "#shared/temporary-name.ts";
 import { writeTree } from "#testing/file-trees.ts";
 import { startProgram } from "#testing/program.ts";
@@ -81,6 +82,8 @@ test("the program closes while files are on their way", async (t) => {
       await quitByMenu();
       await closed;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), TEXT);
+      // By then, a process that sends nothing is killed.
+      await scheduler.wait(4000);
       relay.release();
       await ended;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);
