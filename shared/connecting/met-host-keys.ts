@@ -6,8 +6,8 @@ import { insidePersonalVault } from "../vaults/vault-record.ts";
 // Whoever edits a vault decides where its hosts lead, and also which keys are right there. They would get the passwords
 // that others have saved for themselves, if this device did not remember with which keys it has logged in.
 
-/** More keys than an honest server has, and more records than most teams share. */
-const LIMITS = { keys: 10, records: 2000 };
+/** More keys than the servers behind one address have, and more records than most teams share. */
+const LIMITS = { keys: 100, records: 2000 };
 
 /**
  * Tells which keys a vault's known hosts cannot vouch for at this host: those that it has not shown before, if the user

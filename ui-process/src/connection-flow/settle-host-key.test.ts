@@ -6,7 +6,7 @@ import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Host } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
-import { type HostKeyQuestion, isKeyRecorded, settleHostKey } from "./settle-host-key.ts";
+import { type HostKeyQuestion, isKeyRecorded, settleHostKey, waysToAccept } from "./settle-host-key.ts";
 
 test("a fingerprint from before known hosts were records admits only its own key, at its own address", (t) => {
   useTestEnvironment(t);
@@ -67,4 +67,39 @@ test("a vault's record settles no question about a key that the user's own login
     return isSettled();
   });
   assert.deepEqual(outcomes, [false, true]);
+});
+
+test("a key that the vault has already is accepted without another record, and replaces none", () => {
+  const team = { is_shared: true, encrypted_with: 7 };
+  const [met, other, strange] = ["ssh-ed25519 AAAA", "ssh-ed25519 BBBB", "ssh-ed25519 CCCC"] as const;
+  const host = new Host({ ...team, id: 2 });
+  rememberHostKey(host, met);
+  const vault = [met, other].map((key) => new KnownHost({ hostnames: "web", key, ...team }));
+  const own = (hostnames: string) => new KnownHost({ hostnames, key: met });
+  const cases: [pubKey: string, own: KnownHost[], canReplace: boolean, recorded: string[]][] = [
+    [other, [], false, []],
+    [other, [own("elsewhere")], false, []],
+    [strange, [], true, ["ADD_KNOWN_HOST", "REPLACE_KNOWN_HOST"]],
+    // The user's own known hosts outweigh the vault's, and would have the same question asked for ever.
+    [other, [own("web")], false, ["ADD_KNOWN_HOST", "REPLACE_KNOWN_HOST"]],
+    [other, [own("|1|c2FsdA==|aGFzaA==")], false, ["ADD_KNOWN_HOST", "REPLACE_KNOWN_HOST"]],
+  ];
+  for (const [pubKey, ownKnownHosts, canReplace, recorded] of cases) {
+    const actions: string[] = [];
+    const answers: boolean[] = [];
+    const server = { config: { host: "web", port: 22 }, fingerprint: "", keyType: "ssh-ed25519" };
+    const callback = (isAccepted: boolean) => answers.push(isAccepted);
+    const ways = waysToAccept(
+      { ...server, checkResult: "mismatch", pubKey, callback },
+      {
+        connection: new Connection({ protocol: "ssh", host }),
+        knownHosts: [...vault, ...ownKnownHosts],
+        canEditHost: true,
+        dispatch: ({ type }) => actions.push(type),
+      },
+    );
+    ways.add();
+    ways.replace();
+    assert.deepEqual([ways.canReplace, actions, answers], [canReplace, recorded, [true, true]]);
+  }
 });

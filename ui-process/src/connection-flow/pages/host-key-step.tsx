@@ -1,7 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
-import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
-import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -11,7 +9,7 @@ import { defineStyles } from "../../kit/define-styles.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
-import type { HostKeyQuestion } from "../settle-host-key.ts";
+import { type HostKeyQuestion, waysToAccept } from "../settle-host-key.ts";
 import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
 
 const useStyles = defineStyles()({
@@ -33,23 +31,13 @@ export function HostKeyStep(props: HostKeyStepProps) {
   return props.checkResult === "notfound" ? <NewKeyPage {...props} /> : null;
 }
 
-function useAnswers({ config, pubKey, callback, connection, onClose }: HostKeyStepProps) {
+function useAnswers(props: HostKeyStepProps) {
+  const { callback, connection, onClose } = props;
   const dispatch = useDispatch();
-  const { host: address, port } = config;
   const canEditHost = useSelector((state: RootState) => canEditVaultDataSelector(state, connection.host));
-  const isKnown = knownHostsFor(connection.host, useSelector(sshKnownHostsSelector)).some(
-    ({ hostnames }) => hostnames === KnownHost.buildHostName(address, port),
-  );
-  const record = (action: typeof addKnownHost | typeof replaceKnownHost) => () => {
-    callback(true);
-    const server = { host: address, port, pubKey, canEditHost };
-    dispatch(action(KnownHost.createFromConnection(server, connection)));
-  };
+  const knownHosts = useSelector(sshKnownHostsSelector);
   return {
-    canReplace: canEditHost && isKnown,
-    replace: record(replaceKnownHost),
-    add: record(addKnownHost),
-    trustOnce: () => callback(true),
+    ...waysToAccept(props, { connection, knownHosts, canEditHost, dispatch }),
     refuse: () => {
       callback(false);
       onClose();
