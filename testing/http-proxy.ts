@@ -8,6 +8,8 @@ export interface HttpProxy {
   password: string;
   /** Where it has led to. */
   targets: string[];
+  /** The port of a host that is down: whoever wants to go there gets no answer. */
+  deadPort?: number;
   /** How often it has refused a login. */
   refusals: number;
   /** Ends the open connections. */
@@ -28,6 +30,7 @@ export async function startHttpProxy(test: TestContext): Promise<HttpProxy> {
         return;
       }
       proxy.targets.push(`${host}:${port}`);
+      if (Number(port) === proxy.deadPort) return;
       const target = connect(Number(port), host, () => {
         socket.write("HTTP/1.1 200 Connection established\r\n\r\n");
         socket.pipe(target).pipe(socket);

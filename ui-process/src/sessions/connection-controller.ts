@@ -181,15 +181,18 @@ export class ConnectionController {
     void this.attempt.reconnect({ isExpected: !this.#isReconnectedByItself });
   }
 
-  /** Whether the next attempt finds this login refused; false also if that is never found out. */
-  untilJudged(login: string): Promise<boolean> {
+  /** Whether the next attempt finds this login refused; false also if that is never found out, or not in time. */
+  untilJudged(login: string, patience?: number): Promise<boolean> {
     if (this.#listeners.isDisposed) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const stop = this.#onJudged.subscribe((verdict) => {
-        if (verdict.login !== undefined && verdict.login !== login) return;
+      const settle = (isRefused: boolean) => {
         stop();
-        resolve(verdict.isRefused);
+        resolve(isRefused);
+      };
+      const stop = this.#onJudged.subscribe((verdict) => {
+        if (verdict.login === undefined || verdict.login === login) settle(verdict.isRefused);
       });
+      if (patience !== undefined) setTimeout(settle, patience, false);
     });
   }
 

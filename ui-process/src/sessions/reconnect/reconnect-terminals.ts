@@ -9,6 +9,9 @@ import { windowId } from "../../base/window/window-identity.ts";
 import type { ConnectionController } from "../connection-controller.ts";
 import type { WindowSingletons } from "../window-singletons.ts";
 
+/** A proxy refuses a login at once, while it can take long to tell that the host behind it is down. */
+const LONGEST_PROXY_REFUSAL_MS = 5000;
+
 /**
  * Reconnects dropped terminals. Of those that need the same login, be it at a jump host, one tries it alone: whatever
  * the server refuses it would be refused to all, until the account is locked.
@@ -26,15 +29,17 @@ export function* reconnectTerminals(
   for (const id of ids) {
     const controller = controllerMap.get(id);
     if (!controller) continue;
-    const logins = [...proxyLoginsOf(controller.connection), ...loginsOf(controller.connection)];
+    const proxyLogins = proxyLoginsOf(controller.connection);
+    const logins = [...proxyLogins, ...loginsOf(controller.connection)];
     const isRefused = Promise.all(logins.map((login) => refusals.get(login))).then((all) =>
       all.includes(true),
     );
     for (const login of logins) {
       if (refusals.has(login)) continue;
+      const patience = proxyLogins.includes(login) ? LONGEST_PROXY_REFUSAL_MS : undefined;
       refusals.set(
         login,
-        isRefused.then((isRefused) => !isRefused && controller.untilJudged(login)),
+        isRefused.then((isRefused) => !isRefused && controller.untilJudged(login, patience)),
       );
     }
     yield* spawn(reconnectUnlessRefused, controller, isRefused, connectionOrigin);

@@ -214,7 +214,7 @@ test(
   },
 );
 
-test("after a drop, a login that a proxy refuses is sent once for all hosts behind it", async (t) => {
+test("after a drop, a login that a proxy refuses is sent once for all hosts behind it, and a dead one holds up no other", async (t) => {
   const proxy = await startHttpProxy(t);
   const page = await (await startProgram(t)).window(3);
   const identity = { is_visible: false, username: "guest", password: proxy.password };
@@ -235,6 +235,21 @@ test("after a drop, a login that a proxy refuses is sent once for all hosts behi
   await untilQueueIs(page, 0, 2);
   await untilConnected(page);
   assert.equal(proxy.targets.length, 4);
+  await page.waitForTimeout(1000);
+
+  // The one on screen goes first.
+  proxy.deadPort = hosts[1]!.ssh_config!.port!;
+  proxy.cut();
+  await untilQueueIs(page, 0, 2);
+  await page.waitForFunction(
+    () => Object.values(storeForUi.store.getState().terminals.all)[0]!.connectionProcess === "succeeded",
+  );
+  assert.deepEqual(await connectionProcesses(page), ["succeeded", "connecting"]);
+  proxy.deadPort = undefined;
+  await page.waitForTimeout(1000);
+  proxy.cut();
+  await untilConnected(page);
+  await untilQueueIs(page, 0, 0);
   await page.waitForTimeout(1000);
 
   proxy.password = "another";
