@@ -115,17 +115,21 @@ test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 
   assert.equal(read("later"), "later\n");
 });
 
-test("a script leaves a password to the user where nothing tells the shell's name", {
-  timeout: 60_000,
-}, async (t) => {
-  const silent = { ...shells.bash!, getShell: () => new Promise<undefined>(() => {}) };
-  const { shell, typing, read, untilPrinted, exited } = startShell(t, silent);
-  typing.run(`sh -c 'printf "Pass%s: " word; read answer; echo "$answer" > answer'\nexit`);
-  await untilPrinted("Password: ");
-  shell.write("secret\r");
-  await exited;
-  assert.equal(read("answer"), "secret\n");
-});
+for (const [where, tested, prompt, getShell] of [
+  ["nothing tells the shell's name", shells.bash!, "", () => new Promise<undefined>(() => {})],
+  ["a line may lead to a device", shells.bash!, "\x1b[?2004h", async () => undefined],
+  ["a line may lead to a device, but to BusyBox", shells.busybox!, "\x1b[6n", async () => undefined],
+] as const) {
+  test(`a script leaves a password to the user where ${where}`, { timeout: 60_000 }, async (t) => {
+    const { shell, typing, read, untilPrinted, exited } = startShell(t, { ...tested, getShell });
+    await untilPrinted(prompt);
+    typing.run(`sh -c 'printf "Pass%s: " word; read answer; echo "$answer" > answer'\nexit`);
+    await untilPrinted("Password: ");
+    shell.write("secret\r");
+    await exited;
+    assert.equal(read("answer"), "secret\n");
+  });
+}
 
 test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });

@@ -1,7 +1,7 @@
 import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { FilledScreen, type ScreenState } from "./filled-screen.ts";
-import { LineReader, type ReaderState } from "./line-reader.ts";
+import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 
 interface ScriptTarget {
@@ -120,13 +120,17 @@ export class ScriptTyping {
     const shell = target.isWindowsShell() ? undefined : await this.#askForShell();
     if (signal.aborted) return;
     const lines = readLines(script);
-    if (target.isWindowsShell() || (shell === undefined && !script.includes("\t"))) {
+    const state = await target.readState();
+    if (signal.aborted) return;
+    const isBusyBox = shell === "ash" || state.line.endsWith(BUSYBOX_AFTER_PROMPT);
+    // A Telnet or serial line does not tell what is at its end, but only shells ask for these.
+    const isDevice = shell === undefined && !state.takesMarks && !isBusyBox;
+    if (target.isWindowsShell() || (isDevice && !script.includes("\t"))) {
       // A device takes lines ahead, also as the answers to its questions.
       if (!target.send(`${lines.map(({ text }) => text).join("\r")}\r`)) this.cutOff();
       return;
     }
-    const state = await target.readState();
-    const reader = new LineReader({ ...state, isFish: shell === "fish", isBusyBox: shell === "ash" });
+    const reader = new LineReader({ ...state, isFish: shell === "fish", isBusyBox });
     const stopReading = target.onOutput.subscribe((text) => reader.takeOutput(text));
     signal.addEventListener("abort", () => reader.dispose());
     const typing = new LineTyping();

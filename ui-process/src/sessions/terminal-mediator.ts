@@ -44,6 +44,9 @@ interface BackgroundTask {
 /** A shell whose set-up reports nothing for this long is used as it is. */
 const LONGEST_SET_UP_MS = 10_000;
 const CTRL_C = "\x03";
+/** BusyBox's shell draws its prompt anew when the size of the terminal changes. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const redrawnPrompt = /^\r[^\r\n]*\x1b\[J$/;
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
 const DISABLE_BRACKETED_PASTE = "\x1b[?2004l";
@@ -316,7 +319,8 @@ export class TerminalMediator {
   /** Resolves once the text is rendered, which keeps the shell from being read faster than that. */
   #takeOutput(text: string): Promise<void> {
     this.#outputSize += countUtf8Bytes(text);
-    this.#endsInBusyBoxPrompt = text.endsWith(BUSYBOX_AFTER_PROMPT);
+    this.#endsInBusyBoxPrompt =
+      text.endsWith(BUSYBOX_AFTER_PROMPT) || (this.#endsInBusyBoxPrompt && redrawnPrompt.test(text));
     const drawn = this.terminalApi.write(text);
     this.onShellOutput.emit(text);
     return drawn;
