@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import { useDispatch, useSelector, useStore } from "react-redux";
+import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -19,6 +20,8 @@ import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.
 import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
 import { openExternal } from "../base/desktop/open-external.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
+import { useWorkflows } from "../base/window/common-providers.tsx";
+import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { useTerminalSearchHandlers } from "./search/use-terminal-search-handlers.ts";
 import type { TerminalApi } from "./terminal-api.ts";
 
@@ -91,16 +94,27 @@ function useSelectAll(terminalApi: TerminalApi): void {
   }, [terminalApi]);
 }
 
+/** How many activations are on their way through the main process. Until they are back, the state is behind the focus. */
+let sentActivations = 0;
+
+function* sendActivation(id: string): Workflow {
+  sentActivations++;
+  yield* putAccepted(activateTerminal(id));
+  sentActivations--;
+}
+
 /** The terminal that has the focus is the one that searches, panels and menus work on. */
 function useActivation(terminalApi: TerminalApi): void {
   const store = useStore<RootState>();
+  const runner = useWorkflows();
   useEffect(() => {
     const { id } = terminalApi;
     return terminalApi.onFocus.subscribe(() => {
       // It may have got the focus by becoming active. Dispatching that again could overtake the next change.
-      if (!getTerminal(store.getState(), id)?.isActive) store.dispatch(activateTerminal(id));
+      if (getTerminal(store.getState(), id)?.isActive && sentActivations === 0) return;
+      runner.run(sendActivation, id);
     });
-  }, [terminalApi, store]);
+  }, [terminalApi, store, runner]);
 }
 
 function useZoom(terminalApi: TerminalApi, fontSize: number): void {

@@ -140,6 +140,7 @@ test("tabs become panes on each side, are resized, moved and taken out again, an
   await release(page);
   await untilTabsAre(page, ["c", "Workspace"]);
   await untilLayoutIs(page, "h(a v(d h(b e)))");
+  await untilFocused(page, "e");
   await tabOf(page, "c").click();
   await untilFocused(page, "c");
   await checkShell("c", page.getByRole("main").locator("> :not([hidden], [inert])"));
