@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { scheduler } from "node:timers/promises";
 import { changePassword, login } from "#shared/actions/account.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
 import { Teammate } from "#testing/team.ts";
@@ -139,3 +140,26 @@ test("an account moves to the newer encryption with all its records", patience, 
   const expected = ["host: secret of a host", "unsent: secret of a host"];
   assert.deepEqual([passwordsOf(there).sort(), passwordsOf(third).sort()], [expected, expected]);
 });
+
+test(
+  "a log-out during a password change leaves neither the new session nor its keys",
+  patience,
+  async (t) => {
+    const { here } = await openAccount(t, "v5");
+    const { facade } = here;
+    const { api, credentialsStorage } = facade;
+    const change = api.changePasswordWithSecurityToken.bind(api);
+    let leaving: Promise<void> | undefined;
+    t.mock.method(api, "changePasswordWithSecurityToken", async (...args: Parameters<typeof change>) => {
+      const answer = await change(...args);
+      leaving = facade.logout();
+      // Deriving the new keys takes about a second, which the tests are spared.
+      await Promise.race([leaving, scheduler.wait(1000)]);
+      return answer;
+    });
+    await replacePassword(here);
+    await leaving;
+    const left = [credentialsStorage.getApiKey(), credentialsStorage.getRNCryptorSet()];
+    assert.deepEqual([facade.isLoggedOut(), ...left], [true, null, null]);
+  },
+);
