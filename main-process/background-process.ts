@@ -72,7 +72,7 @@ class BackgroundProcess implements ActionTarget {
 
   #start(): ChildProcess {
     logger.info("background process has started loading");
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     // In its own process group the child misses a Ctrl+C in the terminal, so we can let it save first.
     const script = processScript("background-process/src/start-background.ts");
     const child = fork(script, this.#args, { serialization: "advanced", detached: true });
@@ -85,7 +85,7 @@ class BackgroundProcess implements ActionTarget {
       if (this.#isStopping) return;
       const message = `The background process has ended by itself: ${signal ?? code}`;
       logger.exception(message, new Error(message));
-      const wait = Math.max(0, startedAt + RESTART_AFTER_MS - Date.now());
+      const wait = Math.max(0, startedAt + RESTART_AFTER_MS - performance.now());
       setTimeout(() => {
         if (!this.#isStopping) this.#process = this.#start();
       }, wait);

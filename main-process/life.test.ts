@@ -61,11 +61,16 @@ test("a second launch hands over its arguments, and closing the last window ends
 });
 
 test("a page or a background process that dies is restarted", async (t) => {
-  const program = await startProgram(t);
+  // The computer's clock may be set right meanwhile.
+  const setBack = "const { now } = Date; Date.now = () => now() - 3_600_000";
+  const clock = `if (process.argv[1]?.endsWith("main.ts")) process.on("SIGUSR2", () => { ${setBack}; });`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(clock)}`;
+  const program = await startProgram(t, { env: { NODE_OPTIONS } });
   const page = await program.window(3);
   const find = (part: string) => processesOf(program).filter(({ command }) => command.includes(part));
 
   const [background] = find("start-background");
+  program.process.kill("SIGUSR2");
   process.kill(background!.id, "SIGKILL");
   await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
   await page.waitForFunction(() => !storeForUi.store.getState().authorized);

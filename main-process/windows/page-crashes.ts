@@ -18,8 +18,8 @@ export function handlePageCrashes({ shell }: MainApplication): void {
   const reloadedAt = new Map<number, number>();
   shell.on("pageGone", (window, crash) => {
     report(crash);
-    if (Date.now() - (reloadedAt.get(window.id) ?? 0) < RELOAD_EVERY_MS) return;
-    reloadedAt.set(window.id, Date.now());
+    if (performance.now() - (reloadedAt.get(window.id) ?? -RELOAD_EVERY_MS) < RELOAD_EVERY_MS) return;
+    reloadedAt.set(window.id, performance.now());
     void window.reload();
   });
 }

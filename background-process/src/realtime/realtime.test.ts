@@ -167,11 +167,12 @@ test("a client whose session has ended stops for good", async (t) => {
 });
 
 test("a token is refreshed once in ten seconds, unless the last try has failed", (t) => {
-  t.mock.timers.enable({ apis: ["Date"] });
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
   const throttle = new RefreshThrottle();
   const isThrottledAfter = (status: number, ms: number) => {
     throttle.record(status);
-    t.mock.timers.tick(ms);
+    now += ms;
     return throttle.isRefreshRequestThrottled();
   };
   assert.equal(throttle.isRefreshRequestThrottled(), false);

@@ -7,13 +7,13 @@ export class RefreshThrottle {
 
   isRefreshRequestThrottled(): boolean {
     if (this.#lastRefreshStatusCode !== 200) return false;
-    if (this.#lastRefreshDate !== undefined) return Date.now() - this.#lastRefreshDate < THROTTLE_MS;
-    this.#lastRefreshDate = Date.now();
+    if (this.#lastRefreshDate !== undefined) return performance.now() - this.#lastRefreshDate < THROTTLE_MS;
+    this.#lastRefreshDate = performance.now();
     return false;
   }
 
   record(status: number): void {
-    this.#lastRefreshDate = Date.now();
+    this.#lastRefreshDate = performance.now();
     this.#lastRefreshStatusCode = status;
   }
 }

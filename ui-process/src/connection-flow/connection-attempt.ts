@@ -420,7 +420,7 @@ export class ConnectionAttempt {
   }
 
   #continue(isShownAsActive = true): void {
-    if (isShownAsActive) this.#answeredAt = Date.now();
+    if (isShownAsActive) this.#answeredAt = performance.now();
     this.#isExpected = true;
     this.state.change({ flow: continueFlow(this.state.get().flow, isShownAsActive) });
   }
@@ -463,7 +463,7 @@ export class ConnectionAttempt {
   #inTurn(round: number, work: () => void | Promise<void>): void {
     this.#lastTurn = this.#lastTurn
       .then(async () => {
-        await delay(this.#answeredAt + STEP_DELAY_MS - Date.now());
+        await delay(this.#answeredAt + STEP_DELAY_MS - performance.now());
         const { isConnected, isConnectionError } = this.state.get().flow;
         if (round === this.#round && !isConnected && !isConnectionError) await work();
       })
