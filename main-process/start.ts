@@ -4,6 +4,7 @@ import { provideEnvironment } from "#shared/environment/environment.ts";
 import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { collectInfoAboutEnvironment } from "#shared/node/collect-environment.ts";
+import { reachDistantHosts } from "#shared/node/reach-distant-hosts.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { COMPLETIONS_PATH } from "#shared/terminal/completion-spec.ts";
 import { getAppFacts } from "./app-facts.ts";
@@ -21,6 +22,7 @@ const REPORTS_PATIENCE_MS = 2000;
 export async function start(launched: ProgramLaunch): Promise<void> {
   const { userDataPath, args } = launched.options;
   startCrashReporting("main", userDataPath);
+  reachDistantHosts();
   const environment = collectInfoAboutEnvironment(getAppFacts(userDataPath));
   provideEnvironment(() => environment);
   if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();

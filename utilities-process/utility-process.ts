@@ -7,6 +7,7 @@ import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { onHandedOverSocket } from "#shared/node/handed-over-socket.ts";
 import { serveIpcSocket } from "#shared/node/ipc-socket.ts";
+import { reachDistantHosts } from "#shared/node/reach-distant-hosts.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 
@@ -25,6 +26,7 @@ const FIRST_CLIENT_MS = 30_000;
  */
 export async function runUtilityProcess(startService: (main: Link) => Promise<ServeClient>): Promise<void> {
   startCrashReporting("node", getEnvironment().userDataPath);
+  reachDistantHosts();
   const main = new Link(processChannel(process));
   const clients = new Set<Link>();
   const endUnused = () => clients.size === 0 && process.exit();

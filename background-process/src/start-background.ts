@@ -7,6 +7,7 @@ import { allowAllToggles } from "#shared/feature-toggles.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { reachDistantHosts } from "#shared/node/reach-distant-hosts.ts";
 import { startCrashReporting } from "#shared/node/start-crash-reporting.ts";
 import { receiveBootData } from "#shared/receive-boot-data.ts";
 import { createReplica } from "#shared/relay/create-replica.ts";
@@ -17,6 +18,7 @@ import { persistState } from "./persisted-state/persist-state.ts";
 import { publishShortcuts } from "./shortcuts/publish-shortcuts.ts";
 
 startCrashReporting("background", getEnvironment().userDataPath);
+reachDistantHosts();
 // This process checks the service's certificate, and a developer must be able to turn that off.
 if (process.env.VELLMAR_DEVELOPER_TOOLS) allowAllToggles();
 logger.info("main has started");

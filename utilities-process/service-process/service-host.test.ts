@@ -1,14 +1,18 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSessionLog } from "#native/libvellmar/session-log-reader.ts";
 import { createSessionLogData } from "#shared/connecting/session-log-data.ts";
+import { endWithTests } from "#testing/end-with-tests.ts";
 import { processEnd } from "#testing/process-end.ts";
 import { startServiceHost } from "#testing/service-host.ts";
-import { testConnection } from "#testing/ssh-connection.ts";
+import { testConnection, testHost } from "#testing/ssh-connection.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell, type TestShell } from "#testing/test-shell.ts";
 import { startTestHost, untilNobodyIsLoggedIn } from "./ssh/test-host.ts";
 
@@ -210,6 +214,23 @@ test("a recording is written only when it is kept, and a reconnect continues it"
     await assert.rejects(readLog(environment.sessionLogsPath, sessionLogData), { code: "ENOENT" });
   }
   assert.equal(logsFinished, 2);
+});
+
+test("a distant host is reached by a name that has another address, too, to which there is no way", async (t) => {
+  const names = join(temporaryFolder(t), "names");
+  writeFileSync(names, "127.0.0.2 distant\n2001:db8::1 distant\n");
+  Object.assign(process.env, { LD_PRELOAD: "libnss_wrapper.so", NSS_WRAPPER_HOSTS: names });
+  const starting = startServiceHost(t);
+  delete process.env.LD_PRELOAD;
+  const { client } = await (await starting).connect();
+
+  const script = join(import.meta.dirname, "../../testing/distant-port.py");
+  const machine = endWithTests(spawn("/usr/bin/python3", [script], { stdio: ["ignore", "pipe", "inherit"] }));
+  const lines = createInterface(machine.stdout!)[Symbol.asyncIterator]();
+  const port = Number((await lines.next()).value);
+  const { connection } = testConnection(t, { ...testHost(port), address: "distant" });
+  await assert.rejects(client.exec(connection, "true"));
+  assert.equal((await lines.next()).value, "reached");
 });
 
 /** Decides about the most recently started recording. */
