@@ -228,6 +228,8 @@ test("a copy meets trouble halfway", async (t) => {
       relay.cut();
       await answer("Connection error", "Dismiss");
       await right.act("marker", "Refresh");
+      await answer("Connection error", "Dismiss");
+      await rowButton("Retry").click();
       await answer("Connection error", "Reconnect");
       await right.untilIdle();
       await right.row("marker").waitFor();

@@ -44,6 +44,7 @@ export class FileManager {
         }
       },
       (copy) => {
+        for (const panel of [this.left, this.right]) panel.offerToReconnectFor(copy);
         const host = this.#unfinished.lostHostOf(copy);
         if (host) store.dispatch(lostHostNotice(host.displayLabel));
       },

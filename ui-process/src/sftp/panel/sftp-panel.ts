@@ -3,6 +3,7 @@ import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
+import type { TransferDescription } from "#shared/files/files-module.ts";
 import type { Host } from "#shared/records/host.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
@@ -86,6 +87,14 @@ export class SftpPanel {
   /** Whatever fails on a lost connection fails for that reason, and the remedy is to reconnect. */
   readonly showError = ({ message }: Error): void =>
     this.state.change(this.#isLost ? { connectionError: CONNECTION_LOST } : { error: message });
+
+  /** A copy that uses a lost connection cannot be retried before. The user may have dismissed the first offer. */
+  offerToReconnectFor({ source, destination }: TransferDescription): void {
+    const { browser, isConnecting } = this.state.get();
+    if (!this.#isLost || !browser || isConnecting) return;
+    if (![source.sessionId, destination.sessionId].includes(browser.session.sessionId)) return;
+    this.state.change({ connectionError: CONNECTION_LOST });
+  }
 
   async pickHost(): Promise<void> {
     if (await this.edits.confirmLeaving()) this.state.change({ isPickingHost: true });
