@@ -50,3 +50,14 @@ test("a start reads all data, wherever the last run stopped in the migration to 
     }
   }
 });
+
+test("stored records never get a new key, also where the settings are lost that tell of theirs", async (t) => {
+  const { store, open } = await makeDevice(t);
+  await createLocalKey();
+  await open();
+  await store.setHost(new Host({ label: "before" }));
+  store.database.close();
+  for (const name of ["localKey", "local_key_is_ready", "local_key_vault"]) LocalStorage.removeItem(name);
+  await assert.rejects(open(), { name: "DecryptionKeyNotFoundError", problem: "missing" });
+  assert.equal(LocalStorage.getLocalKey(), null);
+});
