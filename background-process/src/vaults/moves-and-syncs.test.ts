@@ -174,6 +174,24 @@ test("a host keeps its login when its move to another team vault breaks off whil
   }
 });
 
+test("a host keeps a jump host that the device which sends it cannot see any more", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  const jump = new Host({ label: "jump", address: "192.0.2.1" });
+  await here.store.setHost(jump);
+  await here.store.setHost(new Host({ label: "host", ssh_config: { host_chain: { hosts_chain: [jump] } } }));
+  await settle();
+  const { hosts, host_chains } = there.store.collections;
+  const { id } = here.store.getHost(jump)!;
+  hosts.hardDestroy([hosts.findByRemoteId(id!)!]);
+  host_chains.markAsUpdateFailed({ vaultKeyIds: new Set() });
+  await settle();
+  const host = here.store.getHosts().find(({ label }) => label === "host")!;
+  assert.deepEqual(
+    host.ssh_config?.host_chain?.hosts_chain.map(({ label }) => label),
+    ["jump"],
+  );
+});
+
 test("a group or package of one device holds nothing that another has moved to a team, and is deleted without it", async (t) => {
   const { here, there, settle } = await openDevices(t);
   await here.store.setGroup(new Group({ label: "outer" }));
