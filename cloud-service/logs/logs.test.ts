@@ -105,6 +105,15 @@ test("the rights to a vault's history and logs", async (t) => {
   const log = await addLog(apiOf(maker), keyId);
   const personal = await addLog(apiOf(maker));
 
+  await t.test("a team that requires a second factor gives its logs only with one", async () => {
+    const requireFactor = (two_factor_auth: boolean) => apiOf(owner).modifyTeam({ two_factor_auth });
+    const status = () => statusOf(apiOf(viewer).getLogDownloadUrl(log.id));
+    await requireFactor(true);
+    assert.equal(await status(), 403);
+    await requireFactor(false);
+    assert.equal(await status(), 200);
+  });
+
   await t.test("each role may do what is its own, and no more", async () => {
     const expected: [Teammate, object][] = [
       [
