@@ -9,14 +9,24 @@ import { findUserDataPath, prepareUserDataPath } from "./user-data-path.ts";
 import { primaryWindowOptions } from "./windows/primary-window-options.ts";
 import { WindowStateKeeper } from "./windows/window-state-keeper.ts";
 
+/** The browser keeps a socket below its place for temporary files, whose path must not exceed 108 bytes. */
+const LONGEST_PLACE = 60;
+
 /**
- * Lasts as long as the program. A disk that has become read-only mostly holds the usual place for temporary files, too,
- * and the browser also needs one.
+ * The browser does not start without a place for temporary files. The usual one may be on a disk that has become
+ * read-only, and `TMPDIR` may name a folder of a session that is over.
  */
+function findTemporaryPlace(): void {
+  const places = [tmpdir(), "/tmp", process.env.XDG_RUNTIME_DIR, "/dev/shm"];
+  const isUsable = (folder = "") =>
+    folder.length <= LONGEST_PLACE && attempt(() => accessSync(folder, constants.W_OK)).ok;
+  const place = places.find(isUsable);
+  if (place && place !== tmpdir()) process.env.TMPDIR = place;
+}
+
+/** Lasts as long as the program. */
 function makeTemporaryFolder(): string {
-  const places = [tmpdir(), process.env.XDG_RUNTIME_DIR, "/dev/shm"].filter((place) => place !== undefined);
-  const place = places.find((folder) => attempt(() => accessSync(folder, constants.W_OK)).ok) ?? tmpdir();
-  const folder = mkdtempSync(join(place, "vellmar-"));
+  const folder = mkdtempSync(join(tmpdir(), "vellmar-"));
   process.env.TMPDIR = folder;
   process.once("exit", () => attempt(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })));
   return folder;
@@ -34,6 +44,7 @@ export interface UnusableFolder {
 
 /** Starts the browser with the first primary window, unless a running instance has taken over the arguments. */
 export async function launchProgram(args: string[]): Promise<ProgramLaunch | undefined> {
+  findTemporaryPlace();
   const path = findUserDataPath(args);
   const launchIn = async (userDataPath: string, unusableFolder?: UnusableFolder) => {
     const launched = await launch({

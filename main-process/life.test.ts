@@ -38,7 +38,8 @@ async function waitFor(isSo: () => boolean | Promise<boolean>): Promise<void> {
 const allAreGone = (program: Program) => waitFor(() => processesOf(program).length === 0);
 
 test("a second launch hands over its arguments, and closing the last window ends all processes", async (t) => {
-  const program = await startProgram(t);
+  // A terminal of a session that is over may still name its place for temporary files.
+  const program = await startProgram(t, { env: { TMPDIR: "/no/such/place" } });
   // This must work even before the program knows whether there is a user, which a second window requires.
   await program.startAgain(["--new-window"]);
   const first = await program.window(3);
