@@ -85,8 +85,8 @@ export class FileSession {
     return this.#module.editPermissions(this.#handle, name, mode);
   }
 
-  delete(name: string): Promise<void> {
-    return this.#module.delete(this.#handle, name);
+  delete(names: string[]): Promise<void> {
+    return this.#module.delete(this.#handle, names);
   }
 
   /** Ends what this session is listing or deleting, which then rejects with `SftpUserError`. */

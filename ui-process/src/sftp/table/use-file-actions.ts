@@ -49,9 +49,7 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const remove = asking(async () => {
     if (!first) return;
     await confirmDeletion(items);
-    await browser.change(async (session) => {
-      for (const { filename } of items) await session.delete(filename);
-    });
+    await browser.change((session) => session.delete(items.map(({ filename }) => filename)));
   });
   const makeFolder = asking(async () => {
     const name = await requestFolderName(entries);

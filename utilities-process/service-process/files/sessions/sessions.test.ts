@@ -8,6 +8,7 @@ import { readTree, writeTree } from "#testing/file-trees.ts";
 import { DEEP_FOLDER, ENDLESS_FOLDER, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { startProftpd } from "#testing/proftpd.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
 import { FlatpakHostFileSystem } from "../file-systems/flatpak-host-file-system.ts";
@@ -64,11 +65,25 @@ test("a host and the local disk list, rename and delete alike", async (t) => {
     await session.rename("Notes.TXT", "notes.txt");
     await session.editPermissions("notes.txt", 0o100646);
     await session.newFolder("new");
-    for (const name of ["a\\b", "tree", "link"]) await session.delete(name);
-    await assert.rejects(session.delete("link"), /No such file/);
+    await session.delete(["a\\b", "tree", "link"]);
+    await assert.rejects(session.delete(["link"]), /No such file/);
     assert.deepEqual(readTree(folder), { ...stays, "notes.txt": "646: 12345", new: "folder" });
     assert.deepEqual(readTree(outside), { kept: "safe" });
   }
+});
+
+test("files of a distant host that are deleted together do not wait for each other", async (t) => {
+  const { open } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port, 50);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const names = Array.from({ length: 200 }, (_, number) => `${number}`);
+  const session = await open(host, Object.fromEntries(names.map((name) => [name, ""])));
+  const start = performance.now();
+  await session.delete(names);
+  assert.deepEqual(readTree(session.currentPath), {});
+  // One by one, the line alone would take longer.
+  assert.ok(performance.now() - start < names.length * 100);
 });
 
 test("a link that gets two new names at once keeps one, also where it has to be made anew", async (t) => {
@@ -86,7 +101,7 @@ test("a folder is not deleted in part when something in it cannot be read", asyn
   const session = await open(host, { "t/a": "1", "t/sub/b": "2" });
   // A name of an older system, which is no UTF-8.
   mkdirSync(Buffer.from(join(session.currentPath, "t/Büro"), "latin1"));
-  await assert.rejects(session.delete("t"), /No such file/);
+  await assert.rejects(session.delete(["t"]), /No such file/);
   assert.equal(readdirSync(join(session.currentPath, "t"), { recursive: true }).length, 4);
 });
 
@@ -117,8 +132,8 @@ test("the names of a hostile server lead nothing out of its folder", async (t) =
   assert.equal(failures.length, 7, failures.join("\n"));
   assert.deepEqual(readTree(around), { "into/.keep": "", "into/tree/good": "planted" });
 
-  await assert.rejects(hostile.delete("tree"), SftpSessionError);
-  await assert.rejects(hostile.delete("../top"), /is not allowed/);
+  await assert.rejects(hostile.delete(["tree"]), SftpSessionError);
+  await assert.rejects(hostile.delete(["../top"]), /is not allowed/);
   await assert.rejects(files.download(hostile.folder, "../top", "hostile"), /is not allowed/);
   assert.deepEqual(removed, []);
 });

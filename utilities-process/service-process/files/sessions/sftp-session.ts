@@ -140,6 +140,17 @@ export class SftpSession {
     for (const nodes of [first!, ...others]) await this.#deleteAll(nodes, signal);
   }
 
+  /** Does the same to several entries. Files do not wait for each other, which would take minutes on a slow line. */
+  async deleteEntries(names: string[], signal: AbortSignal): Promise<void> {
+    const folders: string[] = [];
+    await inGroups(names, signal, async (name) => {
+      const { isDirectory } = await this.getEntry(name);
+      if (isDirectory) folders.push(name);
+      else await this.deleteFile(name);
+    });
+    for (const name of folders) await this.delete(name, { signal });
+  }
+
   deleteFile(path: string): Promise<void> {
     return this.#at(path, (fullPath) => this.client.unlink(fullPath));
   }
@@ -158,13 +169,10 @@ export class SftpSession {
   }
 
   /** None of the nodes may stand in another one. */
-  async #deleteAll(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {
-    const remove = ({ path, origin }: TransferNode) =>
-      origin.isDirectory ? this.#at(path, (fullPath) => this.client.rmdir(fullPath)) : this.deleteFile(path);
-    for (let start = 0; start < nodes.length; start += REMOVALS_AT_ONCE) {
-      signal?.throwIfAborted();
-      await Promise.all(nodes.slice(start, start + REMOVALS_AT_ONCE).map(remove));
-    }
+  #deleteAll(nodes: TransferNode[], signal: AbortSignal | undefined): Promise<void> {
+    return inGroups(nodes, signal, ({ path, origin }) =>
+      origin.isDirectory ? this.#at(path, (fullPath) => this.client.rmdir(fullPath)) : this.deleteFile(path),
+    );
   }
 
   async #isTaken(newName: string, oldName: string): Promise<boolean> {
@@ -182,6 +190,20 @@ export class SftpSession {
   #at<Value>(path: string, work: (fullPath: string) => Promise<Value>): Promise<Value> {
     const fullPath = this.fullPath(path);
     return work(fullPath).catch(failAt(fullPath));
+  }
+}
+
+/** After a failure nothing further is begun, and nothing is still under way. */
+async function inGroups<Item>(
+  items: Item[],
+  signal: AbortSignal | undefined,
+  remove: (item: Item) => Promise<void>,
+): Promise<void> {
+  for (let start = 0; start < items.length; start += REMOVALS_AT_ONCE) {
+    signal?.throwIfAborted();
+    const removals = items.slice(start, start + REMOVALS_AT_ONCE).map(remove);
+    await Promise.allSettled(removals);
+    await Promise.all(removals);
   }
 }
 

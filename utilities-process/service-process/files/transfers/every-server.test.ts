@@ -128,7 +128,7 @@ async function checkServer(
   assert.match((await run(download)).join("\n"), /^[^\n]*Permission denied[^\n]*site\/locked".$/);
   download.skipItems(["site/locked"]);
   assert.deepEqual(await run(download), []);
-  await assert.rejects(panel.delete("site"), /Permission denied/);
+  await assert.rejects(panel.delete(["site"]), /Permission denied/);
   chmodSync(locked, 0o755);
   const renamed = { ...others, ...own, "renamed link": link };
   assertHostHolds({ ...renamed, ...media });
@@ -140,7 +140,7 @@ async function checkServer(
   const index = listed.isLink ? "-> ../index" : "edited";
   assertHolds(back.currentPath, { ...arrived, "site/releases/index": index });
 
-  for (const name of ["renamed link", "once a folder", "folder", "file", "site"]) await panel.delete(name);
+  await panel.delete(["renamed link", "once a folder", "folder", "file", "site"]);
   assertHostHolds(media);
 }
 

@@ -657,7 +657,7 @@ test(
     assert.deepEqual(await run(await prepare(full, ["old"], back)), []);
     assert.deepEqual(readTree(back.currentPath), { old: "old" });
 
-    await full.delete("filler");
+    await full.delete(["filler"]);
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(await names(), ["fresh", "old"]);
   },
