@@ -15,6 +15,8 @@ const pagerPrompt =
   /(?:[\r\n]:\x1b\[K|\x1b\[K:|\x1b\[7m[^\x1b]+\x1b\[(?:27)?m(?:\x1b\[K)?|--More--[^\r\n]*)$/;
 /** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
 const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
+/** Git says that it waits for an editor, and one that starts slowly must not get the next line. */
+const announcement = /[^.](?:\.{3}|…)$/;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt that is not known yet counts as one after this long. */
@@ -191,7 +193,7 @@ export class LineReader {
         this.#prompts.set(line, this.isBusyBox);
         this.#tellReady({ isGuess: isProgress || isQuestion });
       },
-      line === "" || isQuestion || isBusy || isLate ? SILENCE_MS : promptRest,
+      line === "" || isQuestion || isBusy || isLate || announcement.test(line) ? SILENCE_MS : promptRest,
     );
   }
 

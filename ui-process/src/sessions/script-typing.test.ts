@@ -271,10 +271,14 @@ test("a line that is typed during a silent command is read before the next one f
       [`${on}$ cat > notes\r\n${off}`, HOUR, true],
     ],
     "a program that shows its progress": [
-      [`./build\r\n${off}Building...`, 5000, true],
+      [`./build\r\n${off}Building`, 5000, true],
       ["sudo make install\r\n", HOUR, false],
       ["\rBuilding 50%", 5000, false],
       [`${on}$ sudo make install\r\n${off}Password: `, HOUR, false],
+    ],
+    "an editor that starts slowly": [
+      [`git commit\r\n${off}hint: Waiting for your editor to close the file... `, 5000, false],
+      [`\r\x1b[K${on}$ `, 0, true],
     ],
     "a calculator without a prompt": [
       [`bc -q\r\n${off}`, HOUR, true],
