@@ -83,7 +83,7 @@ export class RecordRelations {
       const local_id = (formerChain?.local_id as number) ?? null;
       Object.assign(config.host_chain, applyVaultConfig(config), { local_id });
       hostChains.save(config.host_chain, { ssh_config: config });
-    } else if (formerChain) {
+    } else if (formerChain && !hostChains.awaitsHosts(config.host_chain)) {
       hostChains.deleteAllBasedOn("ssh_config", config);
     }
   }

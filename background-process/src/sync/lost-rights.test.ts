@@ -150,7 +150,7 @@ test("losing a right while offline stops no sync and takes no personal record", 
   }
 });
 
-test("records whose move is refused come back with the login that they use", async (t) => {
+test("records whose move is refused come back with the login and the jump host that they use", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
   const { owner } = team;
@@ -164,7 +164,9 @@ test("records whose move is refused come back with the login that they use", asy
     const group = new Group({ label: name, ssh_config: { identity } });
     await bob.store.setGroup(group);
     await bob.store.setHost(new Host({ label: `${name}, in group`, group, ssh_config: {} }));
-    await bob.store.setHost(new Host({ label: `${name}, alone`, ssh_config: { identity } }));
+    await add(bob, `${name}, jump host`);
+    const host_chain = { hosts_chain: [find(bob, `${name}, jump host`)] };
+    await bob.store.setHost(new Host({ label: `${name}, alone`, ssh_config: { identity, host_chain } }));
     await bob.sync();
 
     const chosen = [bob.store.getGroup(group)!, find(bob, `${name}, alone`)];
@@ -177,6 +179,11 @@ test("records whose move is refused come back with the login that they use", asy
         const { password } = host.getMergedSshConfig().identity;
         assert.deepEqual([host.is_shared, password], [false, "secret"], label);
       }
+      const chain = find(device, `${name}, alone`).ssh_config?.host_chain?.hosts_chain;
+      assert.deepEqual(
+        chain?.map(({ label }) => label),
+        [`${name}, jump host`],
+      );
     }
   }
 });

@@ -25,6 +25,11 @@ export class HostChainsRepository extends EntityRepository<LegacyHostChainFields
     return chain.length > 0 && chain.every((host) => !host.id && !hosts.findById(host));
   }
 
+  /** Whether the chain is to be saved after its hosts, which are new. Until then the former one stays. */
+  awaitsHosts(chain: LegacyHostChainFields | null): boolean {
+    return chain?.hosts_chain.some(({ id, local_id }) => !id && !local_id) ?? false;
+  }
+
   /** A chain without hosts is deleted. */
   removeFromChains(chains: readonly SyncModel[], hosts: readonly Reference[]): void {
     const empty = this.collection.models.filter(
