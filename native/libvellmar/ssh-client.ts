@@ -119,6 +119,8 @@ export class SshClient {
   #runningShells = new Map<ClientChannel, () => boolean>();
   #hadShell = false;
   #hasEnded = false;
+  /** The server was reached, and has not named itself yet. */
+  #isUnheard = false;
   /** The first failure; later ones are only its consequences. */
   #failure: SshError | undefined;
   /** The error with which everything on this connection ends, once it is lost. */
@@ -152,7 +154,10 @@ export class SshClient {
       keepAlive: true,
     })
       .setTimeout(silenceLimit)
-      .on("timeout", () => this.#fail(new SshError("The server does not answer", 1)))
+      .on("timeout", () => {
+        this.#isUnheard = false;
+        this.#fail(new SshError("The server does not answer", 1));
+      })
       .on("error", (error) => this.#fail(error))
       .on("close", () => this.#onClose());
     this.#run().catch((error) => this.#fail(error));
@@ -263,6 +268,7 @@ export class SshClient {
     const { host, port, proxy, username } = this.#options;
     await once(this.#socket, "connect");
     if (proxy) await passProxy(this.#socket, proxy, host, port);
+    this.#isUnheard = true;
     sendTogether(this.#socket);
     let serverOffer = (): string[] => [];
     const readBanner = bannerReader();
@@ -289,6 +295,7 @@ export class SshClient {
     serverOffer = watchServerOffer(this.#client);
     const steps = new LoginSteps(this.#client, username);
     onIdentification(this.#client, ({ identRaw, versions }) => {
+      this.#isUnheard = false;
       const softwareVersion = identRaw.trim();
       this.#options.logger.debug(`The server is ${softwareVersion}`);
       this.#options.sessionInfoCallback({ softwareVersion, protocolVersion: versions.protocol });
@@ -412,6 +419,7 @@ export class SshClient {
   async #onClose(): Promise<void> {
     if (this.#hasEnded) return;
     const failure = this.#failure ?? new SshError("The server has closed the connection", 1);
+    failure.isTurnedAway = this.#isUnheard;
     const end = failure.isServersWord
       ? "the server has said why"
       : this.#failure

@@ -10,6 +10,8 @@ export class SshError extends Error {
   code: number | undefined;
   /** The server has rejected the offered credentials, so that the same login would only be refused again. */
   isLoginRefused = false;
+  /** The server has hung up before it has even named itself. */
+  isTurnedAway = false;
 
   constructor(message: string, type: SshErrorType, code?: number) {
     super(message);

@@ -33,6 +33,9 @@ import type { HostChainConnector } from "./host-chain-connector.ts";
 import { parseShellType, SHELL_PROBE } from "./remote-shell.ts";
 import type { SshServices } from "./ssh-services.ts";
 
+/** How often a login is tried again to which the server has not listened. */
+const MOST_RETRIES = 3;
+
 type Report = (delegate: ConnectionDelegate) => void;
 
 /** One request that runs over a login. A session is told of the login's end; a command is rejected instead. */
@@ -70,6 +73,7 @@ export class HostLogin {
   #isCancelled = false;
   #hadSession = false;
   #hasReportedOs = false;
+  #retries = 0;
   #uses = new Set<Use>();
   /** Forwards to the delegate of the login's current user. */
   #delegate: LoginDelegate;
@@ -282,6 +286,7 @@ export class HostLogin {
       disconnectCallback: () => this.#farewell(delegate),
       errorCallback: (error) => {
         if (this.#isCancelled) return this.#farewell(delegate);
+        if (error.isTurnedAway && this.#retries < MOST_RETRIES) return this.#retry(flow);
         const { message, type: errorType, code: errorCode } = error;
         const softwareVersion = this.information?.softwareVersion;
         const { isLoginRefused } = error;
@@ -291,6 +296,17 @@ export class HostLogin {
         else delegate.onError(failure);
       },
     });
+  }
+
+  /**
+   * Servers let about ten log in at a time, and hang up on most others. A workspace or a snippet can open many more at
+   * once, perhaps through one jump host.
+   */
+  #retry(flow: KeySelectionFlow): void {
+    this.#retries++;
+    this.#client = undefined;
+    // Those that were turned away together must not come back together.
+    setTimeout(() => this.error || this.#connect(flow), 1000 + 2000 * Math.random());
   }
 
   /** Behind a hop, the end of its forward replaces the address of the host, or of the host's proxy. */

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
@@ -13,7 +15,7 @@ import { startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey, makeTestUser, type Sshd, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
-import { makeSshProvider } from "./test-host.ts";
+import { makeSshProvider, startTestHost } from "./test-host.ts";
 
 test(
   "opens a shell with every kind of secret; a refusal rules out a reconnect",
@@ -286,4 +288,17 @@ test("each question says what the server has refused before it", needsRoot("to m
       assert.deepEqual(verdicts, [...expected.slice(1).map(() => "refused"), "accepted", "logged in"]);
     }),
   );
+});
+
+test("a login for which the server has no room at the moment is tried again", async (t) => {
+  const { sshd, host } = await startTestHost(t, ["MaxStartups 1"]);
+  const provider = makeSshProvider(t);
+  const other = connect(sshd.port, "127.0.0.1");
+  t.after(() => other.destroy());
+  await once(other, "data");
+  const { connection } = testConnection(t, host);
+  const result = provider.exec(connection, "echo in");
+  await sshd.logs((line) => line.includes("past MaxStartups"));
+  other.destroy();
+  assert.equal((await result).data, "in\n");
 });
