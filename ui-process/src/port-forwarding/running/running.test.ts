@@ -195,6 +195,7 @@ test("starting and stopping tunnels", async (t) => {
 
       await startRule(page, "main");
       await page.reload();
+      await page.getByText("Forwarding stopped: main").waitFor();
       await openForwardingScreen(page);
       await untilClosed(main.port);
       await runningMark(page, "main").waitFor({ state: "detached" });

@@ -31,7 +31,10 @@ export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
   yield* put(savePortForwardingRuleInteraction.request({ localId, date: new Date() }));
 
   const reason = yield* call(() => tunnel.ended);
-  if (tunnels.get(localId) !== tunnel) return;
+  if (tunnels.get(localId) === tunnel) yield* reportEnd(localId, reason);
+}
+
+function* reportEnd(localId: number, reason: string): Workflow {
   const rule = yield* select(ruleByIdSelector, localId);
   yield* put(stopForwarding(localId));
   yield* put(failureNotice(`Forwarding stopped: ${rule?.displayLabel}`, reason));
@@ -48,8 +51,10 @@ export function* watchForwardings(): Workflow {
     stopWhere((state, localId) => !ruleByIdSelector(state, localId)),
   );
   yield* takeEvery(logout.request.type, () => stopWhere(() => true));
-  // A page that was loaded again has lost the tunnels of the former one.
-  yield* stopWhere((_state, localId) => !tunnels.has(localId));
+  // A page that was loaded again, as after a crash, has lost the tunnels of the former one.
+  const state: UiState = yield* select();
+  for (const { localId } of forwardingsOfWindow(state, windowId()).toReversed())
+    if (!tunnels.has(localId)) yield* reportEnd(localId, "The window was loaded again.");
 }
 
 function* stopWhere(shouldStop: (state: UiState, localId: number) => boolean): Workflow {
