@@ -279,6 +279,10 @@ test("a copy meets trouble halfway", async (t) => {
     relay.cut();
     await rowButton("Retry").click();
     await page.getByText('The connection to "relayed" was lost. Open that host in a panel').waitFor();
+    // Nothing of it may go on at another host.
+    await left.choose("direct");
+    await left.untilIdle();
+    await rowButton("Retry").click();
     await left.choose("relayed");
     await left.untilIdle();
     await rowButton("Retry").click();
