@@ -142,11 +142,12 @@ test("a Keychain identity stays its team's though a host that has got it meanwhi
   for (const device of [here, there]) assert.equal(device.store.getIdentity({ id })?.is_shared, true);
 });
 
-test("a host keeps its login when its move to another team vault breaks off while its settings wait to be merged", async (t) => {
+test("a host keeps its login, and another one stays deleted, when a move to another team vault waits to be merged", async (t) => {
   const service = await startTestCloud(t);
   const { owner: here } = await startTeam(t, service);
   await here.createVault("Other", [here, "Editor"]);
-  await here.store.setHost(makeHost("host").clone(here.inVault("Team")));
+  for (const label of ["host", "deleted"])
+    await here.store.setHost(makeHost(label).clone(here.inVault("Team")));
   await here.sync();
   const [there, third] = [
     await Teammate.signIn(t, service, here.email),
@@ -158,14 +159,18 @@ test("a host keeps its login when its move to another team vault breaks off whil
     return device.store.setHost(host(device).clone({ ssh_config: { ...ssh_config, port } }));
   };
   await setPort(here, 2200);
+  await here.store.setHost(here.store.getHosts()[1]!.clone({ address: "192.0.2.2" }));
   await here.sync();
   await moveRecords(there.store, there.inVault("Other"), [host(there)]);
+  // The service puts this off with the move.
+  await there.store.deleteHosts([there.store.getHosts()[1]!]);
   service.answerNext("sync", "lost");
   await assert.rejects(there.sync());
   await third.sync();
   await setPort(third, 2201);
   for (const device of [third, there, here, third]) await device.sync();
   for (const device of [here, there, third]) {
+    assert.equal(device.store.getHosts().length, 1);
     const { encrypted_with, ssh_config } = host(device);
     assert.deepEqual(
       [encrypted_with, ssh_config?.port, ssh_config?.identity?.password],
