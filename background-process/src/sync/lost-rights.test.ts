@@ -7,6 +7,7 @@ import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { setRelations } from "#shared/records/relations.ts";
+import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "#shared/records/vault.ts";
 import { unwrap } from "#shared/result.ts";
@@ -186,6 +187,24 @@ test("records whose move is refused come back with the login and the jump host t
       );
     }
   }
+});
+
+test("nothing stays unsent when a role is lowered before its user hears that a snippet has moved with its target", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add: join } = await startTeam(t, service);
+  const bob = await join("bob");
+  await owner.createVault("Ops", [owner, "Editor"], [bob, "Editor"]);
+  await bob.catchUp();
+  await add(bob, "target");
+  const snippet = new Snippet({ label: "snippet", script: "ls", targetHosts: [find(bob, "target")] });
+  await bob.store.setSnippet(snippet);
+  await bob.sync();
+  await moveRecords(bob.store, bob.inVault("Ops"), [bob.store.getSnippet(snippet)!]);
+  service.answerNext("sync", "lost");
+  await assert.rejects(bob.sync());
+  await owner.setRole("Ops", bob, "Member");
+  for (let round = 0; round < 2; round++) await bob.sync();
+  assert.equal(bob.facade.store.syncApiService.hasUnsyncedEntities(), false);
 });
 
 test("a member who has left keeps what is theirs, also across a restart", async (t) => {

@@ -1,5 +1,5 @@
 import { logger } from "#shared/logger/logger.ts";
-import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
+import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import { subjectOf } from "../storage/statements.ts";
@@ -39,7 +39,7 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
   store.database.transaction(() => {
     for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
     for (const model of returning) {
-      if (isSharedLink(model)) model.collection.hardDestroy([model]);
+      if (isSharedLink(model) || isAboutTeamRecord(store, model)) model.collection.hardDestroy([model]);
       else returnHome(store, model, returning);
     }
     for (const model of unseen) model.collection.hardDestroy([model]);
@@ -65,6 +65,12 @@ function findReturning({ collections }: Store, refused: readonly SyncModel[]): S
     if (owners.some((owner) => owner && returning.has(owner))) returning.add(model);
   }
   return returning;
+}
+
+/** Such as the target of a snippet that the service has taken. The vault of its subject would draw it back with every sync. */
+function isAboutTeamRecord({ collections }: Store, model: SyncModel): boolean {
+  const subject = subjectOf(collections, model);
+  return subject !== undefined && !subject.isDelayed() && vaultKeyOf(subject.attributes) !== null;
 }
 
 function returnHome(store: Store, model: SyncModel, returning: ReadonlySet<SyncModel>): void {
