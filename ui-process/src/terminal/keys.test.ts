@@ -100,6 +100,16 @@ test("every key has exactly one handler, and none is left to the browser", { tim
     }
   }
 
+  await focus(page, "terminal");
+  const withAltGr = await page.evaluate(() => {
+    globalThis.takers = [];
+    const chord = { key: "]", code: "Digit9", keyCode: 57, ctrlKey: true, modifierAltGraph: true };
+    const event = new KeyboardEvent("keydown", { ...chord, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+    return takers;
+  });
+  assert.deepEqual(withAltGr, ["\x1d"]);
+
   await focus(page, "field");
   for (const key of editingKeys) {
     assert.deepEqual(await press(page, key), { takers: [], isKeptFromBrowser: false }, key);

@@ -561,7 +561,12 @@ export class TerminalApi {
   /** Returns true for a key that must not be sent to the remote. */
   #tryHandleKeyboardEvent(event: KeyboardEvent): boolean {
     if (event.type === "keydown") {
-      if (this.#tryHandleGlobalShortcut(event) || this.#tryHandleTerminalShortcut(event)) return true;
+      if (
+        this.#tryTypeWithAltGr(event) ||
+        this.#tryHandleGlobalShortcut(event) ||
+        this.#tryHandleTerminalShortcut(event)
+      )
+        return true;
       if (this.#isBoundCtrlV(event)) {
         event.preventDefault();
         void this.#pasting.pasteFromClipboard().then((text) => this.onPaste.emit(text));
@@ -579,6 +584,16 @@ export class TerminalApi {
     selectAllInTerminal: () => this.selectAll(),
     openTerminalSearch: () => this.onSearchRequest.emit(),
   };
+
+  /** Ctrl+], with which one leaves a console, is no shortcut where "]" is AltGr+9. */
+  #tryTypeWithAltGr(event: KeyboardEvent): boolean {
+    const sent = event.getModifierState("AltGraph") ? controlCharacterOf(event) : undefined;
+    if (!sent) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    this.type(sent);
+    return true;
+  }
 
   #tryHandleGlobalShortcut(event: KeyboardEvent): boolean {
     const shortcut = shortcutsBinder.getBoundShortcutFromEvent(event);

@@ -38,11 +38,19 @@ export const isModifierKey = ({ key }: Pick<KeyboardEvent, "key">): boolean => m
 export const isScrollingKey = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
   (key === "PageUp" || key === "PageDown") && shiftKey && !altKey && !ctrlKey && !metaKey;
 
-const controlCharacters: Record<string, string> = { "^": "\x1e", "/": "\x1f" };
+const controlCharacters: Record<string, string> = {
+  "@": "\0",
+  "[": "\x1b",
+  "\\": "\x1c",
+  "]": "\x1d",
+  "^": "\x1e",
+  "/": "\x1f",
+};
 
 /**
  * What a chord sends that other terminals know and the emulator does not: Ctrl+^ interrupts a command of a network
- * device and begins one of Mosh, Ctrl+/ goes to a line in an editor.
+ * device and begins one of Mosh, Ctrl+/ goes to a line in an editor. Of the others it knows only the places that they
+ * have on an American keyboard.
  */
 export const controlCharacterOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined =>
   ctrlKey && !altKey && !metaKey ? controlCharacters[key] : undefined;
