@@ -211,6 +211,10 @@ test("a copy meets trouble halfway", async (t) => {
     const held = relay.holdAfter(0);
     await right.act("marker", "Refresh");
     await held;
+    // The panel could be on its way to another folder.
+    await left.row("large").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Copy to target directory", disabled: true }).waitFor();
+    await page.keyboard.press("Escape");
     await right.button("Stop").click();
     await right.untilIdle();
     await left.dragTo(right, "large");

@@ -1,5 +1,5 @@
 import { useDroppable } from "@dnd-kit/core";
-import { type DragEvent, useSyncExternalStore } from "react";
+import type { DragEvent } from "react";
 import { useViewState } from "../../base/events/view-state.ts";
 import { NOTICES_ANCHOR } from "../../base/snacks/snack.tsx";
 import { loadOnFirstUse } from "../../base/window/load-on-first-use.tsx";
@@ -15,6 +15,7 @@ import { OpeningFilesList } from "../opened-files/opening-files-list.tsx";
 import { SftpFileTable } from "../table/sftp-file-table.tsx";
 import { DropFilesZone } from "./drop-files-zone.tsx";
 import type { SftpPanel } from "./sftp-panel.ts";
+import { useIsLoading } from "./use-is-loading.ts";
 
 const SelectHostDialog = loadOnFirstUse(
   async () => (await import("../chooser/select-host-dialog.tsx")).SelectHostDialog,
@@ -44,7 +45,6 @@ const useStyles = defineStyles()({
 });
 
 const flowAnalytics = { type: "SFTP", connectionOrigin: "SFTP" };
-const neverChanges = () => () => {};
 
 export function SftpPanelContainer({
   manager,
@@ -57,10 +57,7 @@ export function SftpPanelContainer({
   const { host, attemptId, isConnecting, browser, isPickingHost, error, connectionError } = useViewState(
     panel.state,
   );
-  const isLoading = useSyncExternalStore(
-    browser?.state.subscribe ?? neverChanges,
-    () => browser?.state.get().isLoading,
-  );
+  const isLoading = useIsLoading(browser);
   const showsFlow = isConnecting && host !== null && host !== "localhost";
   const hasDialog = Boolean(error || connectionError);
   useReturnedFocus(isPickingHost);

@@ -7,6 +7,7 @@ import { useViewState } from "../../base/events/view-state.ts";
 import type { FileManager } from "../file-manager.ts";
 import type { FolderBrowser } from "../panel/folder-browser.ts";
 import type { SftpPanel } from "../panel/sftp-panel.ts";
+import { useIsLoading } from "../panel/use-is-loading.ts";
 import { requestPermissions } from "./edit-permissions-dialog.tsx";
 import { confirmDeletion, requestFolderName, requestNewName } from "./entry-dialogs.tsx";
 import type { Selection } from "./use-selection.ts";
@@ -30,7 +31,8 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const dispatch = useDispatch();
   const showHiddenFiles = useSelector((state: RootState) => state.sftp.showHiddenFiles);
   const { entries, path } = useViewState(browser.state);
-  const hasTarget = useViewState(manager.otherPanel(panel).state).browser !== null;
+  const { browser: target } = useViewState(manager.otherPanel(panel).state);
+  const isTargetLoading = useIsLoading(target);
   const { items } = selection;
   const first = items[0];
   const only = items.length === 1 ? first : undefined;
@@ -74,7 +76,7 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
       },
       {
         title: "Copy to target directory",
-        disabled: !first || !hasTarget,
+        disabled: !first || !target || isTargetLoading,
         onClick: () => manager.copyToOtherPanel(panel, items),
       },
     ],
