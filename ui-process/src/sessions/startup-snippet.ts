@@ -14,6 +14,7 @@ import type { ConnectionController } from "./connection-controller.ts";
 import { needsPrompt } from "./script-typing.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
+import { untilLoggedIn } from "./until-logged-in.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
 
@@ -36,6 +37,9 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   if (isRestoring) {
     // Without shell integration, the command could be typed into a running program.
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
+  }
+  if (connection.protocol === "telnet" && !(yield* call(untilLoggedIn, mediator))) {
+    return void (yield* settle("canceled"));
   }
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
