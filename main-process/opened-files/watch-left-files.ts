@@ -1,10 +1,10 @@
-import { existsSync, watch } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { call, put, takeEvery } from "typed-redux-saga";
 import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
-import { logger } from "#shared/logger/logger.ts";
 import { localVersionOf, readOrigin } from "#shared/node/opened-file-origins.ts";
+import { watchFolder } from "#shared/node/watch-folder.ts";
 import { addSnackNotification } from "#shared/state/snacks.ts";
 
 /** The temporary folder of a remote file whose panel has left its host, or whose window has closed. */
@@ -17,11 +17,7 @@ export function* watchLeftFiles(): Workflow {
     if (!origin) return;
     const { filename, hostName, sentVersion } = origin;
     const path = join(folder, filename);
-    try {
-      if (!(yield* call(untilUnsent, folder, path, sentVersion ?? localVersionOf(path)))) return;
-    } catch (error) {
-      return logger.exception("An opened file is no longer watched", error);
-    }
+    if (!(yield* call(untilUnsent, folder, path, sentVersion ?? localVersionOf(path)))) return;
     yield* put(
       addSnackNotification({
         id: crypto.randomUUID(),
@@ -36,16 +32,16 @@ export function* watchLeftFiles(): Workflow {
 
 /** Resolves to true once the file has another version, and to false when its folder is removed, as at a log-out. */
 function untilUnsent(folder: string, path: string, sentVersion: string | undefined): Promise<boolean> {
-  return new Promise((resolve, reject) => {
+  return new Promise((resolve) => {
     const check = () => {
       const version = localVersionOf(path);
       const isUnsent = version !== undefined && version !== sentVersion;
       // Some editors remove the file for a moment.
       if (!isUnsent && existsSync(folder)) return;
-      watcher.close();
+      stop();
       resolve(isUnsent);
     };
-    const watcher = watch(folder, { persistent: false }, check).on("error", reject);
+    const stop = watchFolder(folder, check);
     check();
   });
 }

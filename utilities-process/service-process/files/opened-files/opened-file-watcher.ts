@@ -1,12 +1,13 @@
-import { type FSWatcher, watch } from "node:fs";
 import { join } from "node:path";
+import type { Dispose } from "#shared/dispose.ts";
 import { localVersionOf } from "#shared/node/opened-file-origins.ts";
+import { watchFolder } from "#shared/node/watch-folder.ts";
 
 /** Tells when an application has saved something that the host does not have. */
 export class OpenedFileWatcher {
   #path: string;
   #onChange: () => void;
-  #watcher: FSWatcher;
+  readonly close: Dispose;
   #reported: string | undefined;
 
   /** The folder is watched, since many editors save by renaming a new file into place. */
@@ -14,7 +15,7 @@ export class OpenedFileWatcher {
     this.#path = join(directory, fileName);
     this.#onChange = onChange;
     this.#reported = this.version;
-    this.#watcher = watch(directory, () => this.#reportChange()).on("error", () => this.close());
+    this.close = watchFolder(directory, () => this.#reportChange());
   }
 
   get version(): string | undefined {
@@ -25,10 +26,6 @@ export class OpenedFileWatcher {
   markSent(version: string | undefined): void {
     this.#reported = version;
     this.#reportChange();
-  }
-
-  close(): void {
-    this.#watcher.close();
   }
 
   #reportChange(): void {

@@ -3,7 +3,6 @@ import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
 import { makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
-import { logger } from "#shared/logger/logger.ts";
 import {
   readOrigin,
   remoteVersionOf,
@@ -53,8 +52,8 @@ export class OpenedFiles {
     stream.subscribe(({ type }) => {
       if (type === "close") void this.discard(file);
       if (type !== "end") return;
-      const watcher = this.#tryToWatch(file);
-      const sentVersion = watcher?.version;
+      const watcher = this.watch(file);
+      const sentVersion = watcher.version;
       saveOrigin(file.tempDirectoryPath, {
         filename,
         hostName,
@@ -63,7 +62,7 @@ export class OpenedFiles {
         remoteMode: modeFor(entry.attrs),
         sentVersion,
       });
-      watcher?.markSent(sentVersion);
+      watcher.markSent(sentVersion);
     });
     return stream;
   }
@@ -129,15 +128,6 @@ export class OpenedFiles {
     this.#watchers.clear();
   }
 
-  /** The system may have no watches left; the file can still be read. */
-  #tryToWatch(file: OpenedFile): OpenedFileWatcher | undefined {
-    try {
-      return this.watch(file);
-    } catch (error) {
-      logger.exception("An opened file cannot be watched", error);
-    }
-  }
-
   #folderOf({ tempDirectoryPath }: OpenedFile): SftpSession {
     const temp = TempLoaderSession.connect();
     if (!temp.isTempFolder(tempDirectoryPath)) throw new SftpTransferError("This is no opened file.");
@@ -151,8 +141,8 @@ export class OpenedFiles {
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
     const source = this.#folderOf(file);
-    const watcher = this.#tryToWatch(file);
-    const version = watcher?.version;
+    const watcher = this.watch(file);
+    const version = watcher.version;
     const { filename, tempDirectoryPath } = file;
     const origin = readOrigin(tempDirectoryPath);
     const findRemoteVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
@@ -190,7 +180,7 @@ export class OpenedFiles {
     stream.subscribe(({ type }) => {
       isSkipped ||= type === "skip";
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
-      if (type === "end") queueMicrotask(() => watcher?.markSent(isSkipped ? "" : version));
+      if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));
     });
     return stream;
   }
