@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { Group, type GroupFields } from "#shared/records/group.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { setShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
+import { activateTerminal } from "#shared/state/terminals.ts";
 import { openHosts, saveRecord } from "#testing/connection-flow.ts";
 import { dispatchAll } from "#testing/forms.ts";
 import { startProgram } from "#testing/program.ts";
@@ -59,6 +60,15 @@ test("the side panel", async (t) => {
     await page.keyboard.type("run");
     await page.waitForFunction(
       () => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.getSelection() === "run",
+    );
+
+    // The user has been in a terminal of another window, and comes back to the search.
+    await dispatchAll(page, [activateTerminal("of another window")]);
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
+    await untilEqual(async () => Object.values((await state()).terminals.all)[0]!.isActive, true);
+    await page.keyboard.type("1");
+    await page.waitForFunction(
+      () => [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.terminal.getSelection() === "run1",
     );
     await page.keyboard.press("Escape");
     await untilFocused(page, "local");

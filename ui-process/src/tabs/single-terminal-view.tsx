@@ -2,7 +2,7 @@ import { useEffect, useReducer, useState } from "react";
 import { useDispatch } from "react-redux";
 import { isReplayOfFile } from "#shared/connecting/session-log-data.ts";
 import { reconnectTerminal, terminalDisconnect } from "#shared/state/terminal-connection.ts";
-import { activateTerminal, updateTerminal } from "#shared/state/terminals.ts";
+import { updateTerminal } from "#shared/state/terminals.ts";
 import type { ColorSchemeRecord } from "#shared/terminal/built-in-color-schemes.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import { useThemeColors } from "../kit/colors/terminal-theme-colors.tsx";
@@ -13,6 +13,7 @@ import type { ConnectionController } from "../sessions/connection-controller.ts"
 import { ConnectedTerminal } from "./connected-terminal.tsx";
 import { SplitDropAreas } from "./drag/split-drop-areas.tsx";
 import { SplitViewHint } from "./drag/split-view-hint.tsx";
+import { useActivationOnScreen } from "./use-activation-on-screen.ts";
 
 interface SingleTerminalViewProps {
   tabId: string;
@@ -29,15 +30,12 @@ const useStyles = defineStyles()({
 /** A tab with one terminal. */
 export function SingleTerminalView({ tabId, controller, scheme, onScreen }: SingleTerminalViewProps) {
   const { classes, cx } = useStyles();
-  const dispatch = useDispatch();
   const { id } = controller.mediator;
   const { terminalColors } = useThemeColors(scheme);
   const [isDownloading, setDownloading] = useState(
     () => isReplayOfFile(controller.connection) && !controller.mediator.currentConnection,
   );
-  useEffect(() => {
-    if (onScreen) dispatch(activateTerminal(id));
-  }, [onScreen, dispatch, id]);
+  useActivationOnScreen(id, onScreen);
 
   if (isDownloading) {
     const finish = () => {

@@ -1,8 +1,8 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect } from "react";
 import { shallowEqual, useDispatch, useSelector, useStore } from "react-redux";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import type { WorkspaceTab } from "#shared/state/tab-record.ts";
-import { activateTerminal, markTerminalsAsRead } from "#shared/state/terminals.ts";
+import { markTerminalsAsRead } from "#shared/state/terminals.ts";
 import {
   getTerminal,
   isTerminalOnScreenSelector,
@@ -12,6 +12,7 @@ import type { Workspace } from "#shared/state/workspace-record.ts";
 import { setLastActiveTerminalId } from "#shared/state/workspaces.ts";
 import { WorkspaceProvider } from "../../workspaces/workspace-context.tsx";
 import { selectUsedTerminalId } from "../theme-colors-state.ts";
+import { useActivationOnScreen } from "../use-activation-on-screen.ts";
 import { WorkspaceFocusView } from "./focus-view/workspace-focus-view.tsx";
 import { WorkspaceSplitView } from "./split-view/workspace-split-view.tsx";
 import { useWorkspaceControls, type WorkspaceControls } from "./use-workspace-controls.ts";
@@ -50,10 +51,7 @@ function useActiveTerminal(workspace: Workspace, onScreen: boolean): void {
   useEffect(() => {
     if (usedId) dispatch(setLastActiveTerminalId({ workspaceId, terminalId: usedId }));
   }, [workspaceId, usedId, dispatch]);
-  const activate = useEffectEvent(() => usedId && dispatch(activateTerminal(usedId)));
-  useEffect(() => {
-    if (onScreen) activate();
-  }, [onScreen]);
+  useActivationOnScreen(usedId, onScreen);
 }
 
 /** Clears the marks of new output from the terminals that are seen. */
