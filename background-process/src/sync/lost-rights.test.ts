@@ -168,18 +168,23 @@ test("records whose move is refused come back with the login and the jump host t
     await add(bob, `${name}, jump host`);
     const host_chain = { hosts_chain: [find(bob, `${name}, jump host`)] };
     await bob.store.setHost(new Host({ label: `${name}, alone`, ssh_config: { identity, host_chain } }));
+    const snippet = new Snippet({ label: name, script: "ls", targetHosts: host_chain.hosts_chain });
+    await bob.store.setSnippet(snippet);
     await bob.sync();
 
-    const chosen = [bob.store.getGroup(group)!, find(bob, `${name}, alone`)];
+    const chosen = [bob.store.getGroup(group)!, find(bob, `${name}, alone`), bob.store.getSnippet(snippet)!];
     await moveRecords(bob.store, bob.inVault(name), chosen);
     await owner.setRole(name, bob, role);
-    await bob.sync();
+    // The snippet's target follows once the snippet is back.
+    for (let round = 0; round < 2; round++) await bob.sync();
     for (const device of [bob, await Teammate.signIn(t, service, bob.email)]) {
       for (const label of [`${name}, in group`, `${name}, alone`]) {
         const host = find(device, label);
         const { password } = host.getMergedSshConfig().identity;
         assert.deepEqual([host.is_shared, password], [false, "secret"], label);
       }
+      const [target] = device.store.getSnippet({ id: bob.store.getSnippet(snippet)!.id })!.targetHosts!;
+      assert.equal(device.store.getHost(target!)?.ssh_config?.identity?.password, "secret of a host");
       const chain = find(device, `${name}, alone`).ssh_config?.host_chain?.hosts_chain;
       assert.deepEqual(
         chain?.map(({ label }) => label),

@@ -57,12 +57,23 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
 /** The records that were personal before the user moved them, with the links and certificates that go with them. */
 function findReturning({ collections }: Store, refused: readonly SyncModel[]): Set<SyncModel> {
   const returning = new Set(refused.filter(({ attributes }) => attributes.edit?.wasPersonal));
+  const known = new Set(refused);
+  const takeAlong = (owner: SyncModel, relation: string) => {
+    const into = relationsOf[owner.collection.name][relation];
+    const part = into && collections[into].findById(owner.attributes[relation] as Reference | null);
+    if (part && known.has(part)) returning.add(part);
+  };
+  // A host that was copied for the move has settings and a login of its own.
+  for (const owner of [...returning])
+    for (const part of ["ssh_config", "telnet_config"]) takeAlong(owner, part);
   for (const model of refused) {
     const { name, definition } = model.collection;
     const owners = (definition.neededRelations ?? []).map((relation) =>
       collections[relationsOf[name][relation]!].findById(model.attributes[relation] as Reference),
     );
-    if (owners.some((owner) => owner && returning.has(owner))) returning.add(model);
+    if (!owners.some((owner) => owner && returning.has(owner))) continue;
+    returning.add(model);
+    if (isSharedLink(model)) takeAlong(model, "identity");
   }
   return returning;
 }
