@@ -65,7 +65,8 @@ for (const [what, changes, lost] of cases) {
       reported.push(...rights.update(state));
     }
     assert.deepEqual(reported, lost);
-    assert.deepEqual(rights.update(after(state, { type: "ANY" })), [], "Each loss is reported once");
+    const later = { ...state, user: { ...state.user } };
+    assert.deepEqual(rights.update(later), [], "Each loss is reported once");
   });
 }
 
