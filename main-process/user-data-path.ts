@@ -15,8 +15,13 @@ export function findUserDataPath(args: string[]): string {
   return typeof named === "string" && named ? resolve(named) : usualUserDataPath();
 }
 
-/** Makes the data folder if it is missing. Fails if nothing can be stored there. */
+/** The folder holds sockets, whose paths have a limit; the longest of their names has 17 bytes with its slash. */
+const longestPaths: Partial<Record<NodeJS.Platform, number>> = { linux: 108 - 17, darwin: 104 - 17 };
+
+/** Makes the data folder if it is missing. Fails if the program cannot work with it. */
 export function prepareUserDataPath(path: string): void {
+  if (Buffer.byteLength(path) > (longestPaths[process.platform] ?? Number.POSITIVE_INFINITY))
+    throw new Error("The path of the data folder is too long");
   mkdirSync(path, { recursive: true, mode: 0o700 });
   accessSync(path, constants.W_OK);
 }

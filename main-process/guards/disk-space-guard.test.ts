@@ -43,16 +43,22 @@ if (!isInOwnNamespace) {
     assert.deepEqual(processesNaming(userDataPath), []);
   });
 
-  const unusable: Record<string, (folder: string) => void> = {
-    "on a read-only disk": (folder) => execFileSync("mount", ["-o", "remount,ro", folder]),
-    // Root may write every file, but not a folder.
-    "where a single file cannot be written": (folder) =>
-      mkdirSync(join(folder, "browser/Default/Preferences"), { recursive: true }),
+  /** Each spoils a folder, and gives the path of what the program is to use. */
+  const unusable: Record<string, (folder: string) => string> = {
+    "on a read-only disk": (folder) => {
+      execFileSync("mount", ["-o", "remount,ro", folder]);
+      return folder;
+    },
+    "where a single file cannot be written": (folder) => {
+      // Root may write every file, but not a folder.
+      mkdirSync(join(folder, "browser/Default/Preferences"), { recursive: true });
+      return folder;
+    },
+    "where the path leaves no room for sockets": (folder) => join(folder, "a".repeat(95 - folder.length)),
   };
   for (const [name, spoil] of Object.entries(unusable))
     test(`${name}, a window says so, and nothing is left behind`, async (t) => {
-      const userDataPath = makeDisk(t, 900);
-      spoil(userDataPath);
+      const userDataPath = spoil(makeDisk(t, 900));
       const temporary = temporaryFolder(t);
       const env = {
         ...process.env,
