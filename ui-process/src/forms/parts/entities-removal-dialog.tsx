@@ -1,7 +1,16 @@
 import { type ReactNode, useMemo } from "react";
 import { useSelector } from "react-redux";
-import { type EntityPresenter, groupPresenter, HostPresenter } from "#shared/records/presenters.ts";
-import { groupsByGroupsSelector, hostsByHostsSelector } from "#shared/state/entity-selectors.ts";
+import {
+  type EntityPresenter,
+  groupPresenter,
+  HostPresenter,
+  PortForwardingRulePresenter,
+} from "#shared/records/presenters.ts";
+import {
+  groupsByGroupsSelector,
+  hostsByHostsSelector,
+  portForwardingRulesSelector,
+} from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { dialogPromisify } from "../../base/dialogs/dialog-promisify.tsx";
 import {
@@ -65,6 +74,15 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
     [given.hosts, groups],
   );
   const hosts = useSelector((state: RootState) => hostsByHostsSelector(state, named));
+  const allRules = useSelector(portForwardingRulesSelector);
+  // They go with their host.
+  const rules = useMemo(() => {
+    const removed = new Set(hosts.map(({ local_id }) => local_id));
+    return allRules.filter(({ host }) => removed.has(host.local_id));
+  }, [allRules, hosts]);
+  const theseRules = formatEntitiesCounts([
+    count(rules.length, "this port forwarding", "these port forwardings"),
+  ]);
   const what = [count(groups.length, "a group", "groups"), count(hosts.length, "a host", "hosts")];
   const theseGroups = formatEntitiesCounts([count(groups.length, "this group", "these groups")]);
   const theseHosts = formatEntitiesCounts([count(hosts.length, "this host", "these hosts")]);
@@ -81,6 +99,8 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
         <RemovalRows records={groups} presenter={groupPresenter} />
         {theseGroups && theseHosts && <p>And {theseHosts}:</p>}
         <RemovalRows records={hosts} presenter={HostPresenter} />
+        {theseRules && <p>And {theseRules}:</p>}
+        <RemovalRows records={rules} presenter={PortForwardingRulePresenter} />
       </RemovalContent>
     </ConfirmDialog>
   );

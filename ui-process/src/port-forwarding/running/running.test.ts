@@ -13,6 +13,7 @@ import { teamActions } from "#shared/vaults/test-team.ts";
 import { answer, connectionFlow, saveRecord } from "#testing/connection-flow.ts";
 import { dispatchAll, panel, storedHosts } from "#testing/forms.ts";
 import { freePort, isPortOpen } from "#testing/free-port.ts";
+import { chooseInCardMenu, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import {
   openForwardingScreen,
@@ -154,6 +155,14 @@ test("starting and stopping tunnels", async (t) => {
     await page.getByRole("alert").getByText("Forwarding not started: main").waitFor();
     await page.waitForFunction(() => storeForUi.store.getState().portForwardings.length === 0);
     await dispatchAll(page, [markLocal(updateEntities({ hosts: hosts.map((each) => new Host(each)) }))]);
+  });
+
+  await t.test("the question about removing a host names its rules, which go with it", async () => {
+    await showHosts(page);
+    await chooseInCardMenu(page, "gate", "Remove");
+    await page.getByRole("dialog").getByText("main", { exact: true }).waitFor();
+    await page.keyboard.press("Escape");
+    await openForwardingScreen(page);
   });
 
   await t.test(
