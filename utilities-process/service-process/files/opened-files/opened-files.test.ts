@@ -1,12 +1,22 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
 import { readTree } from "#testing/file-trees.ts";
+import { needsRoot } from "#testing/needs-root.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
@@ -143,6 +153,39 @@ test("no upload undoes what has been written since without a question: none that
     writeFileSync(join(folder.path, "shared"), "one");
   }
 });
+
+test(
+  "a colleague's file, which has to be written in place, loses no later save without a question either",
+  needsRoot("to give a file to somebody else"),
+  async (t) => {
+    const { open, files } = await startFiles(t);
+    // Its users may write the file, but cannot give another one to its owner.
+    const program = "setpriv --bounding-set=-chown,-fowner /usr/lib/openssh/sftp-server";
+    const { sshd, privateKey } = await startTestHost(t, [`ForceCommand ${program}`]);
+    const relay = await startTcpRelay(t, sshd.port);
+    const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+    const { folder } = await open(host, { shared: "first" });
+    const place = join(folder.path, "shared");
+    chownSync(place, 1234, 1234);
+    const text = "x".repeat(800_000);
+    for (const behavior of ["skip", "replace"] as const) {
+      const opening = await files.download(folder, "shared", "the host");
+      assert.deepEqual(await run(opening), []);
+      const { path } = opening.description.destination;
+      writeFileSync(join(path, "shared"), text);
+      const file = { tempDirectoryPath: path, filename: "shared" };
+      const transfer = await files.upload(file, folder, answering({ shared: behavior }));
+      const halfway = relay.holdAfter(300_000);
+      const failures = run(transfer);
+      await halfway;
+      writeFileSync(place, "meanwhile");
+      relay.release();
+      assert.deepEqual(await failures, behavior === "skip" ? ["closed"] : []);
+      assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "meanwhile" : text });
+      assert.equal(statSync(place).uid, 1234);
+    }
+  },
+);
 
 test("an edited file whose upload is skipped is listed again", async (t) => {
   const { open, files } = await startFiles(t);

@@ -171,6 +171,7 @@ export class FileCopier {
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
       await this.#places.clear(made);
+      if (error instanceof OnlyInPlace) await this.#refuseIfChanged(path, old);
       // The user knows nothing of the temporary name.
       if (error instanceof Error) error.message = error.message.replaceAll(made, path);
       throw error;
