@@ -85,8 +85,9 @@ export class FileSession {
     return this.#module.editPermissions(this.#handle, name, mode);
   }
 
-  delete(names: string[]): Promise<void> {
-    return this.#module.delete(this.#handle, names);
+  /** With `files`, those of the names are named that must not have become folders. */
+  delete(names: string[], files: string[] = []): Promise<void> {
+    return this.#module.delete(this.#handle, names, files);
   }
 
   /** Ends what this session is listing or deleting, which then rejects with `SftpUserError`. */

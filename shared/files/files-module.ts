@@ -73,7 +73,8 @@ export interface FilesModule {
   rename(handle: string, name: string, newName: string): Promise<void>;
   newFolder(handle: string, name: string): Promise<void>;
   editPermissions(handle: string, name: string, mode: number): Promise<void>;
-  delete(handle: string, names: string[]): Promise<void>;
+  /** `files` are those of the names that the user takes for files or links. None that is a folder by now is deleted. */
+  delete(handle: string, names: string[], files: string[]): Promise<void>;
   /** What the session is listing or deleting then rejects with `SftpUserError`. */
   stopWork(handle: string): void;
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, statSync } from "node:fs";
+import { chmodSync, existsSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
@@ -150,6 +150,17 @@ test("a user browses and changes files in a panel", async (t) => {
       await page.keyboard.press("Delete");
       await answer("Delete 1 folder and 2 files", "Delete");
       await panel.row("tree").waitFor({ state: "detached" });
+
+      await panel.act("new", "Delete");
+
+      await dialog.filter({ hasText: "Delete 1 file" }).waitFor();
+      renameSync(join(folder, "new"), join(folder, "elsewhere"));
+      writeTree(folder, { "new/file": "precious" });
+      await answer("Delete 1 file", "Delete");
+      await answer("This has become a folder", "OK");
+      assert.deepEqual(readTree(join(folder, "new")), { file: "precious" });
+      rmSync(join(folder, "new"), { recursive: true });
+      renameSync(join(folder, "elsewhere"), join(folder, "new"));
       assert.deepEqual(readTree(folder), { new: "646: text", ".hidden": "640: secret", made: "folder" });
       assert.deepEqual(readTree(outside), { kept: "whole" });
     });

@@ -104,8 +104,8 @@ export class FilesServer {
     newFolder: (handle, name) => this.#inFolder(handle, (folder) => folder.newFolder(name)),
     editPermissions: (handle, name, mode) =>
       this.#inFolder(handle, (folder) => folder.editPermissions(name, mode)),
-    delete: (handle, names) =>
-      this.#inFolder(handle, (folder, signal) => folder.deleteEntries(names, signal)),
+    delete: (handle, names, files) =>
+      this.#inFolder(handle, (folder, signal) => folder.deleteEntries(names, { files, signal })),
     stopWork: (handle) => this.#work.get(handle)?.abort(new SftpUserError()),
 
     createTransfer: (id, from, items, to) => {

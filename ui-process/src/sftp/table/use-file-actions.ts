@@ -1,6 +1,6 @@
 import { useDispatch, useSelector } from "react-redux";
 import { UserCancelDialogueError } from "#shared/errors.ts";
-import type { FileEntry } from "#shared/files/file-entry.ts";
+import { type FileEntry, isRegularFile } from "#shared/files/file-entry.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { setSftpShowHiddenFiles } from "#shared/state/sftp.ts";
 import { useViewState } from "../../base/events/view-state.ts";
@@ -25,6 +25,8 @@ export interface TableOwners {
   panel: SftpPanel;
   browser: FolderBrowser;
 }
+
+const namesOf = (entries: FileEntry[]) => entries.map(({ filename }) => filename);
 
 /** The commands of a file table, in the groups in which its menus show them. */
 export function useFileActions({ manager, panel, browser }: TableOwners, selection: Selection) {
@@ -51,7 +53,8 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   const remove = asking(async () => {
     if (!first) return;
     await confirmDeletion(items);
-    await browser.change((session) => session.delete(items.map(({ filename }) => filename)));
+    const files = items.filter(({ attrs, isLink }) => isLink || isRegularFile(attrs));
+    await browser.change((session) => session.delete(namesOf(items), namesOf(files)));
   });
   const makeFolder = asking(async () => {
     const name = await requestFolderName(entries);

@@ -140,13 +140,22 @@ export class SftpSession {
     for (const nodes of [first!, ...others]) await this.#deleteAll(nodes, signal);
   }
 
-  /** Does the same to several entries. Files do not wait for each other, which would take minutes on a slow line. */
-  async deleteEntries(names: string[], signal: AbortSignal): Promise<void> {
+  /**
+   * Does the same to several entries. Files do not wait for each other, which would take minutes on a slow line. Rejects if
+   * one of `files` has become a folder, since nobody has agreed to lose what is in it.
+   */
+  async deleteEntries(
+    names: string[],
+    { files, signal }: { files: string[]; signal: AbortSignal },
+  ): Promise<void> {
     const folders: string[] = [];
     await inGroups(names, signal, async (name) => {
       const { isDirectory } = await this.getEntry(name);
-      if (isDirectory) folders.push(name);
-      else await this.deleteFile(name);
+      if (!isDirectory) return this.deleteFile(name);
+      const isNewFolder =
+        files.includes(name) && !(await this.#named(name, (path) => this.client.findLink(path)));
+      if (isNewFolder) failAt(this.fullPath(name))(new Error("This has become a folder"));
+      folders.push(name);
     });
     for (const name of folders) await this.delete(name, { signal });
   }
