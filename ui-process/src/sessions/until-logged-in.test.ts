@@ -17,12 +17,20 @@ test("a login that a server asks for in the terminal is over when it shows anoth
       ["User Access Verification\r\n\r\nUsername: ", "ada", "\r\nPassword: ", "\r\nswitch>"],
       true,
     ],
+    [
+      "a device that waits for a key",
+      ["Press any key to continue", "\x1b[2J\x1b[HLogin as: ", "ada\r\n", "ada's password: ", "\r\n# "],
+      true,
+    ],
+    ["a host whose name looks like a question", ["login: ", "ada\r\n", "ada@login:~$ "], true],
     ["a server without a login", ["> "], true],
+    ["a server without a prompt", ["Welcome to the query interface.\r\n"], true],
     ["a silent server", [""], true],
     ["a server that hangs up", ["login: "], false],
   ];
   for (const [what, printed, isLoggedIn] of sessions) {
     const session = {
+      terminalApi: { onTypedData: new Subject<string>() },
       onShellOutput: new Subject<string>(),
       onDisconnect: new Subject(),
       onError: new Subject(),
@@ -41,4 +49,29 @@ test("a login that a server asks for in the terminal is over when it shows anoth
     await over;
     assert.equal(outcome, isLoggedIn, what);
   }
+});
+
+test("a script does not get into the line that the user has begun at the prompt", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const onTypedData = new Subject<string>();
+  const onShellOutput = new Subject<string>();
+  let isOver = false;
+  const over = untilLoggedIn({
+    terminalApi: { onTypedData },
+    onShellOutput,
+    onDisconnect: new Subject(),
+    onError: new Subject(),
+  }).then(() => {
+    isOver = true;
+  });
+  onShellOutput.emit("switch>");
+  onTypedData.emit("s");
+  onShellOutput.emit("s");
+  t.mock.timers.tick(3_600_000);
+  await Promise.resolve();
+  assert.equal(isOver, false);
+  onTypedData.emit("\r");
+  onShellOutput.emit("\r\nswitch>");
+  t.mock.timers.tick(1000);
+  await over;
 });

@@ -4,25 +4,32 @@ import { DisposableStore } from "../base/events/disposable-store.ts";
 import { asksForSecret } from "../terminal/password-prompt.ts";
 
 interface Session {
+  terminalApi: { onTypedData: Stream<string> };
   onShellOutput: Stream<string>;
   onDisconnect: Stream<unknown>;
   onError: Stream<unknown>;
 }
 
-/** The answer may be shown behind it. */
-const loginQuestion = /(?:login|user(?: ?name)?)\s*:/i;
+/** The answer may be shown behind it. A prompt such as "ada@login:~$" is none. */
+const loginQuestion = /(?:login(?: as| id| name)?|user(?: ?(?:name|id))?|account(?: name)?)\s*:(?:\s.*)?$/i;
+/** What some devices show before they ask for the login. */
+const keyQuestion = /\bany key\b|\bpress (?:the )?<?(?:return|enter)\b/i;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt counts as one after this long. */
 const PROMPT_REST_MS = 1000;
+/** A server that has greeted for this long has no prompt. */
+const GREETING_REST_MS = 10_000;
 /** A server that says nothing for this long asks for no login. */
 const LONGEST_SILENCE_MS = 30_000;
 
+const isForUser = (line: string) => loginQuestion.test(line) || keyQuestion.test(line) || asksForSecret(line);
+
 /**
  * A Telnet server asks for the login in the terminal, and would take a script for the answers. Settles when it asks for
- * something else; the result is false if the session ends before that.
+ * something else, and the user is not typing a line there; the result is false if the session ends before that.
  */
-export function untilLoggedIn({ onShellOutput, onDisconnect, onError }: Session): Promise<boolean> {
+export function untilLoggedIn(session: Session): Promise<boolean> {
   return new Promise((resolve) => {
     const listeners = new DisposableStore();
     const end = (isLoggedIn: boolean) => {
@@ -32,16 +39,28 @@ export function untilLoggedIn({ onShellOutput, onDisconnect, onError }: Session)
     };
     let rest = setTimeout(end, LONGEST_SILENCE_MS, true);
     let output = "";
+    let isTyping = false;
     const takeOutput = (text: string) => {
       clearTimeout(rest);
       output = (output + text).slice(-KEPT_CHARACTERS);
-      const line = lastLineOf(output);
-      const isAsked = line === "" || loginQuestion.test(line) || asksForSecret(line);
-      if (!isAsked) rest = setTimeout(end, PROMPT_REST_MS, true);
+      if (text.includes("\n")) isTyping = false;
+      const lastText =
+        output
+          .split(/[\r\n]+/)
+          .map(lastLineOf)
+          .findLast(Boolean) ?? "";
+      if (isTyping || isForUser(lastText)) return;
+      rest = setTimeout(end, lastLineOf(output) ? PROMPT_REST_MS : GREETING_REST_MS, true);
+    };
+    const takeTyping = (keys: string) => {
+      clearTimeout(rest);
+      isTyping = !keys.endsWith("\r");
+      if (!isTyping) rest = setTimeout(end, LONGEST_SILENCE_MS, true);
     };
     listeners
-      .add(onShellOutput.subscribe(takeOutput))
-      .add(onDisconnect.subscribe(() => end(false)))
-      .add(onError.subscribe(() => end(false)));
+      .add(session.terminalApi.onTypedData.subscribe(takeTyping))
+      .add(session.onShellOutput.subscribe(takeOutput))
+      .add(session.onDisconnect.subscribe(() => end(false)))
+      .add(session.onError.subscribe(() => end(false)));
   });
 }
