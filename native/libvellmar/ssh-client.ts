@@ -119,7 +119,7 @@ export class SshClient {
   #runningShells = new Map<ClientChannel, () => boolean>();
   #hadShell = false;
   #hasEnded = false;
-  /** The server was reached, and has not named itself yet. */
+  /** The server was reached, and has said nothing yet, or that it has no room. */
   #isUnheard = false;
   /** The first failure; later ones are only its consequences. */
   #failure: SshError | undefined;
@@ -269,6 +269,9 @@ export class SshClient {
     await once(this.#socket, "connect");
     if (proxy) await passProxy(this.#socket, proxy, host, port);
     this.#isUnheard = true;
+    this.#socket.once("data", (greeting) => {
+      this.#isUnheard = greeting.toString().startsWith("Exceeded MaxStartups");
+    });
     sendTogether(this.#socket);
     let serverOffer = (): string[] => [];
     const readBanner = bannerReader();
@@ -295,7 +298,6 @@ export class SshClient {
     serverOffer = watchServerOffer(this.#client);
     const steps = new LoginSteps(this.#client, username);
     onIdentification(this.#client, ({ identRaw, versions }) => {
-      this.#isUnheard = false;
       const softwareVersion = identRaw.trim();
       this.#options.logger.debug(`The server is ${softwareVersion}`);
       this.#options.sessionInfoCallback({ softwareVersion, protocolVersion: versions.protocol });

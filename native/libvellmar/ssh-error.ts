@@ -10,7 +10,7 @@ export class SshError extends Error {
   code: number | undefined;
   /** The server has rejected the offered credentials, so that the same login would only be refused again. */
   isLoginRefused = false;
-  /** The server has hung up before it has even named itself. */
+  /** The server has hung up at once, as one does that has no room for another login. */
   isTurnedAway = false;
 
   constructor(message: string, type: SshErrorType, code?: number) {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
-import { connect } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
@@ -301,4 +301,17 @@ test("a login for which the server has no room at the moment is tried again", as
   await sshd.logs((line) => line.includes("past MaxStartups"));
   other.destroy();
   assert.equal((await result).data, "in\n");
+});
+
+test("a port of another service is called only once", async (t) => {
+  let calls = 0;
+  const mailServer = createServer((socket) => {
+    calls++;
+    socket.on("error", () => {}).end("220 mail ready\r\n");
+  }).listen(0, "127.0.0.1");
+  await once(mailServer, "listening");
+  t.after(() => mailServer.close());
+  const { port } = mailServer.address() as AddressInfo;
+  await assert.rejects(openShell(makeSshProvider(t), testConnection(t, testHost(port)).connection));
+  assert.equal(calls, 1);
 });
