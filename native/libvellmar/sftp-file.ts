@@ -1,5 +1,6 @@
 import type { SFTPWrapper } from "ssh2";
 import { sftpAnswer } from "./sftp-answer.ts";
+import type { SftpHandles } from "./sftp-handles.ts";
 import type { SftpPacer } from "./sftp-pacer.ts";
 import { largestSftpRequest } from "./ssh2-extension.ts";
 
@@ -9,6 +10,13 @@ const MAX_REQUEST_SIZE = 255 * 1024;
 const MAX_BYTES_AHEAD = 32 * MAX_REQUEST_SIZE;
 
 const NOTHING = Buffer.alloc(0);
+
+/** What the files of one connection share. */
+interface Channel {
+  sftp: SFTPWrapper;
+  handles: SftpHandles;
+  pacer: SftpPacer;
+}
 
 interface Block {
   offset: number;
@@ -23,6 +31,7 @@ interface Block {
  */
 export class SftpFile {
   #sftp: SFTPWrapper;
+  #handles: SftpHandles;
   #handle: Buffer;
   #pacer: SftpPacer;
   #requestSize: number;
@@ -41,10 +50,11 @@ export class SftpFile {
   #writeError: Error | undefined;
 
   /** With `expectedSize`, a small file is read with a single request. A file that has grown is still read whole. */
-  constructor(sftp: SFTPWrapper, handle: Buffer, pacer: SftpPacer, expectedSize = Number.POSITIVE_INFINITY) {
+  constructor({ sftp, handles, pacer }: Channel, handle: Buffer, expectedSize = Number.POSITIVE_INFINITY) {
     this.#sftp = sftp;
-    this.#handle = handle;
+    this.#handles = handles;
     this.#pacer = pacer;
+    this.#handle = handle;
     this.#expectedSize = expectedSize;
     this.#requestSize = Math.min(largestSftpRequest(sftp), MAX_REQUEST_SIZE);
   }
@@ -99,7 +109,7 @@ export class SftpFile {
   async close(): Promise<void> {
     this.#isAtEnd = true;
     // Sent right behind the last block, which saves a round trip: a server keeps the order of a file's requests.
-    const closed = sftpAnswer((answer) => this.#sftp.close(this.#handle, answer as never));
+    const closed = this.#handles.close(this.#handle);
     await Promise.allSettled([closed, ...this.#behind]);
     if (this.#writeError) throw this.#writeError;
     await closed;

@@ -2,6 +2,7 @@ import type { SFTPWrapper } from "ssh2";
 import type { FileAttributes } from "#shared/files/file-entry.ts";
 import { attributesOf, END_OF_FILE, type SftpEntry, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 import { SftpFile } from "./sftp-file.ts";
+import { SftpHandles } from "./sftp-handles.ts";
 import { SftpLinks } from "./sftp-links.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
 import { canRenameOver, widenSftpWindow } from "./ssh2-extension.ts";
@@ -28,10 +29,12 @@ export class Sftp {
   #sftp: SFTPWrapper;
   #close: () => void;
   #pacer = new SftpPacer();
+  #handles: SftpHandles;
   #links: SftpLinks;
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
+    this.#handles = new SftpHandles(sftp);
     this.#links = new SftpLinks(sftp, (path) => this.listDir(path));
     const { promise, resolve } = Promise.withResolvers<void>();
     this.closed = promise;
@@ -42,7 +45,7 @@ export class Sftp {
 
   /** All entries but "." and "..". After an abort, nothing more is requested. */
   async listDir(path: string, signal?: AbortSignal): Promise<SftpEntry[]> {
-    const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.opendir(path, answer));
+    const handle = await this.#handles.open((answer) => this.#sftp.opendir(path, answer));
     const entries: SftpEntry[] = [];
     let letters = 0;
     try {
@@ -70,7 +73,7 @@ export class Sftp {
         while (underWay.length < count) underWay.push(ask());
       }
     } finally {
-      this.#sftp.close(handle, () => {});
+      this.#handles.close(handle).catch(() => {});
     }
     return entries.map(({ filename, longname, attrs }) => ({
       filename,
@@ -182,18 +185,18 @@ export class Sftp {
     return disk && disk.f_blocks > 0 ? disk.f_bavail * disk.f_frsize : undefined;
   }
 
-  async openForReading(path: string, expectedSize?: number): Promise<SftpFile> {
-    return new SftpFile(this.#sftp, await this.#open(path, "r", {}), this.#pacer, expectedSize);
+  openForReading(path: string, expectedSize?: number): Promise<SftpFile> {
+    return this.#open(path, "r", {}, expectedSize);
   }
 
   /** Makes a file with this mode. Fails if the path is taken, also by a link. */
-  async createFile(path: string, mode: number): Promise<SftpFile> {
-    return new SftpFile(this.#sftp, await this.#open(path, "wx", { mode }), this.#pacer);
+  createFile(path: string, mode: number): Promise<SftpFile> {
+    return this.#open(path, "wx", { mode });
   }
 
   /** Cuts an existing file to nothing. A link is followed. */
-  async overwriteFile(path: string): Promise<SftpFile> {
-    return new SftpFile(this.#sftp, await this.#open(path, "w", {}), this.#pacer);
+  overwriteFile(path: string): Promise<SftpFile> {
+    return this.#open(path, "w", {});
   }
 
   /** Closes the channel; pending requests fail. */
@@ -202,10 +205,19 @@ export class Sftp {
     this.#close();
   }
 
-  async #open(path: string, flags: "r" | "w" | "wx", attributes: { mode?: number }): Promise<Buffer> {
+  async #open(
+    path: string,
+    flags: "r" | "w" | "wx",
+    attributes: { mode?: number },
+    expectedSize?: number,
+  ): Promise<SftpFile> {
     const start = performance.now();
-    const handle = await sftpAnswer<Buffer>((answer) => this.#sftp.open(path, flags, attributes, answer));
+    const handle = await this.#handles.open((answer) => this.#sftp.open(path, flags, attributes, answer));
     this.#pacer.noteRoundTrip(performance.now() - start);
-    return handle;
+    return new SftpFile(
+      { sftp: this.#sftp, handles: this.#handles, pacer: this.#pacer },
+      handle,
+      expectedSize,
+    );
   }
 }

@@ -67,6 +67,19 @@ test("a tree goes to one host, to a second and back, and stays the same", async 
   assert.deepEqual(readdirSync(dropped.currentPath), ["back\\slash", "many"]);
 });
 
+test("a tree is copied and deleted also where a server lets only a few files be open at once", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const program = 'sh -c "ulimit -n 10; exec /usr/lib/openssh/sftp-server"';
+  const { host } = await startTestHost(t, [`ForceCommand ${program}`]);
+  const tree = Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`top/${n % 50}/${n}`, `file ${n}`]));
+  const [from, between, to] = [await open("local", tree), await open(host), await open("local")];
+  assert.deepEqual(await run(await prepare(from, ["top"], between)), []);
+  assert.deepEqual(await run(await prepare(between, ["top"], to)), []);
+  assert.deepEqual(readTree(to.currentPath), tree);
+  await between.delete(["top"]);
+  assert.deepEqual(readTree(between.currentPath), {});
+});
+
 test("an absolute link of a host stays absolute, also where a relative text would be as long", async (t) => {
   const { open, prepare } = await startFiles(t);
   const source = await open((await startTestHost(t)).host);
