@@ -27,10 +27,12 @@ export class SftpHandles {
   async open(request: Request): Promise<Buffer> {
     for (let triesLeft = TRIES; ; triesLeft--) {
       await this.#takePlace();
+      // What is open when the answer arrives says little: the server may have refused long before.
+      const isAlone = this.#takenCount === 1;
       try {
         return await this.#ask(request);
       } catch (error) {
-        if (triesLeft === 1 || !hasStatus(error, FAILURE) || this.#openCount === 0) throw error;
+        if (triesLeft === 1 || !hasStatus(error, FAILURE) || isAlone) throw error;
         await this.#findLimit();
       }
     }
@@ -56,7 +58,7 @@ export class SftpHandles {
 
   /** A server that has no place left refuses even the folder in which it has started. */
   async #findLimit(): Promise<void> {
-    const count = this.#openCount;
+    const count = Math.max(this.#openCount, 1);
     this.#takenCount++;
     try {
       const handle = await this.#ask((answer) => this.#sftp.opendir(".", answer as never));
