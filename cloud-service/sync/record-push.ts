@@ -73,7 +73,7 @@ export class RecordPush {
   readonly newer = new Map<SyncSetName, number[]>();
   /** New records that somebody has deleted, or taken out of the sender's reach, since the device first sent them. */
   readonly gone = new Set<number>();
-  /** Deletions that the sender is to send again. */
+  /** Changes and deletions that the sender is to send again as they are. */
   readonly postponed = new Set<string>();
   /** Everybody who may read, or just could, what has changed. */
   readonly readers = new Set<number>();
@@ -188,13 +188,17 @@ export class RecordPush {
         if (!stored) return [];
         const place = this.#sender.reach.editablePlaceOf(record);
         const isMove = place !== undefined && !samePlace(stored, place);
-        return { set, id: stored.id, isMove, verdict: this.#judge(set, stored, place, record) };
+        const verdict = this.#judge(set, stored, place, record);
+        const isCurrent = verdict === "taken" && isLatest(record.updated_at, stored);
+        return { set, id: stored.id, isMove, isCurrent, verdict };
       }),
     );
     if (!known.some(({ isMove }) => isMove) || !known.some(({ verdict }) => verdict === "newer"))
       return false;
-    for (const { set, id, verdict } of known) {
-      this.#leaveOut(set, id, verdict === "refused" ? "refused" : "newer");
+    for (const { set, id, isCurrent, verdict } of known) {
+      // There is nothing to merge, and what is sent again as it is would count as merged.
+      if (isCurrent) this.postponed.add(relationText(set, id));
+      else this.#leaveOut(set, id, verdict === "refused" ? "refused" : "newer");
     }
     for (const set of setNames)
       for (const id of deleted[set] ?? []) this.postponed.add(relationText(set, id));
@@ -235,7 +239,7 @@ export class RecordPush {
     if (!this.#isOpen(set, stored)) return "refused";
     // After a lost answer, the device does not know that this very edit is what has changed the record.
     const isSentAgain = edit !== undefined && edit.mark === stored.edited_as;
-    if (!isSentAgain && secondsOf(updated_at) < stored.changed_at) return "newer";
+    if (!isSentAgain && !isLatest(updated_at, stored)) return "newer";
     return place ? "taken" : "refused";
   }
 
@@ -373,6 +377,10 @@ export class RecordPush {
 /** Nothing for a record that the device has not got from here yet. */
 const secondsOf = (updatedAt: unknown): number =>
   typeof updatedAt === "string" ? toSeconds(parseBackendTimeFormat(updatedAt).getTime()) || 0 : 0;
+
+/** Whether the sender has made its edit of the record as it is stored. */
+const isLatest = (updatedAt: unknown, { changed_at }: StoredRecord): boolean =>
+  secondsOf(updatedAt) >= changed_at;
 
 const unknownRecord = (set: SyncSetName, local_id?: number | null) =>
   new Refused(400, { data: { object: { object_set: set, ...(local_id && { local_id }) } } });

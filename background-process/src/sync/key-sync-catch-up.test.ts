@@ -2,9 +2,11 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Host } from "#shared/records/host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
+import { moveRecords } from "../vaults/test-moves.ts";
 
 const patience = { timeout: 120_000 };
 
@@ -73,6 +75,39 @@ test("what was changed while key sync was off reaches the other device after", p
     assert.deepEqual(found, ["edited", "gate", ["key"]]);
   }
 });
+
+test(
+  "a proxy's login reaches the other device though a move in the same push has to wait",
+  patience,
+  async (t) => {
+    const service = await startTestCloud(t);
+    const { owner: here } = await startTeam(t, service);
+    const there = await Teammate.signIn(t, service, here.email);
+    const syncBoth = async () => {
+      for (const device of [here, there, here, there]) await device.sync();
+    };
+    const moving = ({ store }: Teammate) => store.getHosts().find(({ label }) => label === "moving")!;
+    await switchKeySync(here.device, false);
+    await syncBoth();
+    const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
+    await here.store.setHost(new Host({ label: "behind", ssh_config: { proxy } }));
+    await here.store.setHost(makeHost("moving"));
+    await syncBoth();
+
+    await moveRecords(here.store, here.inVault("Team"), [moving(here)]);
+    await switchKeySync(here.device, true);
+    service.answerNext("sync", 500);
+    await assert.rejects(here.sync());
+    const { ssh_config } = moving(there);
+    await there.store.setHost(moving(there).clone({ ssh_config: { ...ssh_config, port: 2201 } }));
+    await there.sync();
+    await syncBoth();
+    for (const device of [here, there]) {
+      assert.equal(configOf(device.device, "behind").proxy?.identity?.username, "gate");
+      assert.deepEqual([moving(device).is_shared, moving(device).ssh_config?.port], [true, 2201]);
+    }
+  },
+);
 
 test("a device that was off gets what was sent before it caught up", patience, async (t) => {
   const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
