@@ -101,14 +101,19 @@ test("every key has exactly one handler, and none is left to the browser", { tim
   }
 
   await focus(page, "terminal");
-  const withAltGr = await page.evaluate(() => {
+  const onGermanKeyboard = await page.evaluate(() => {
     globalThis.takers = [];
-    const chord = { key: "]", code: "Digit9", keyCode: 57, ctrlKey: true, modifierAltGraph: true };
-    const event = new KeyboardEvent("keydown", { ...chord, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
+    for (const chord of [
+      { key: "]", code: "Digit9", keyCode: 57, ctrlKey: true, modifierAltGraph: true },
+      { key: "<", code: "IntlBackslash", keyCode: 226, altKey: true },
+      { key: "/", code: "Digit7", keyCode: 55, altKey: true, shiftKey: true },
+    ]) {
+      const event = new KeyboardEvent("keydown", { ...chord, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    }
     return takers;
   });
-  assert.deepEqual(withAltGr, ["\x1d"]);
+  assert.deepEqual(onGermanKeyboard, ["\x1d", "\x1b<", "\x1b/"]);
 
   await focus(page, "field");
   for (const key of editingKeys) {

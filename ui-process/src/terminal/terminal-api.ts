@@ -40,7 +40,13 @@ import { lineHeightFor, measureTerminalCellSize, preloadFont, toFontStack } from
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
 import { Pasting } from "./pasting.ts";
-import { classifyTerminalKey, controlCharacterOf, isLinkActivation, isPlainCtrlV } from "./terminal-keys.ts";
+import {
+  altSignOf,
+  classifyTerminalKey,
+  controlCharacterOf,
+  isLinkActivation,
+  isPlainCtrlV,
+} from "./terminal-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
 export interface TerminalApiInit {
@@ -612,7 +618,7 @@ export class TerminalApi {
 
   #tryHandleTerminalShortcut(event: KeyboardEvent): boolean {
     const kind = classifyTerminalKey(event);
-    const sent = kind === "backspace" ? this.backspaceCode : controlCharacterOf(event);
+    const sent = kind === "backspace" ? this.backspaceCode : (controlCharacterOf(event) ?? altSignOf(event));
     if (!(kind || sent) || (kind === "backspace" && this.options.backspace !== "legacy")) return false;
     event.preventDefault();
     // Typed like any other key, so that it clears a selection, scrolls to the prompt and is broadcast.

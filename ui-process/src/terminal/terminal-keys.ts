@@ -54,3 +54,12 @@ const controlCharacters: Record<string, string> = {
  */
 export const controlCharacterOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined =>
   ctrlKey && !altKey && !metaKey ? controlCharacters[key] : undefined;
+
+/**
+ * What Alt with a sign sends, such as Alt+. for the last argument or Alt+< for the oldest command. The emulator knows
+ * the places of these signs only on an American keyboard. On a Mac, Option changes the sign itself.
+ */
+export const altSignOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined =>
+  altKey && !ctrlKey && !metaKey && getEnvironment().platform !== "mac" && /^[!-@[-`{-~]$/.test(key)
+    ? `\x1b${key}`
+    : undefined;
