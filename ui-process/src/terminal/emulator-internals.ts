@@ -41,6 +41,7 @@ interface EmulatorCore {
   /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
   registerCsiHandler(id: { final: string }, handler: (sequence: Sequence) => boolean): IDisposable;
   _syncTextArea(): void;
+  _unprocessedDeadKey: boolean;
 }
 
 interface Sequence {
@@ -111,6 +112,11 @@ export function onOutgoingData(
 export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
   const core = coreOf(terminal);
   core.browser = { ...core.browser, isMac };
+}
+
+/** The emulator waits for the sign that AltGr types, and would swallow the next key if another has taken the sign. */
+export function forgetAltGr(terminal: Terminal): void {
+  coreOf(terminal)._unprocessedDeadKey = false;
 }
 
 /** Deletes the rows right above the cursor, at once: a written sequence would wait behind the queued output. */

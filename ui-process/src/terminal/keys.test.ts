@@ -104,7 +104,9 @@ test("every key has exactly one handler, and none is left to the browser", { tim
   const onGermanKeyboard = await page.evaluate(() => {
     globalThis.takers = [];
     for (const chord of [
+      { key: "AltGraph", code: "AltRight", keyCode: 225, ctrlKey: true, modifierAltGraph: true },
       { key: "]", code: "Digit9", keyCode: 57, ctrlKey: true, modifierAltGraph: true },
+      { key: "c", code: "KeyC", keyCode: 67, ctrlKey: true },
       { key: "<", code: "IntlBackslash", keyCode: 226, altKey: true },
       { key: "/", code: "Digit7", keyCode: 55, altKey: true, shiftKey: true },
     ]) {
@@ -113,7 +115,7 @@ test("every key has exactly one handler, and none is left to the browser", { tim
     }
     return takers;
   });
-  assert.deepEqual(onGermanKeyboard, ["\x1d", "\x1b<", "\x1b/"]);
+  assert.deepEqual(onGermanKeyboard, ["\x1d", "\x03", "\x1b<", "\x1b/"]);
 
   await focus(page, "field");
   for (const key of editingKeys) {

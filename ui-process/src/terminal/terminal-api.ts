@@ -27,6 +27,7 @@ import { DrawingPace } from "./drawing-pace.ts";
 import {
   type CellSize,
   drawFrugally,
+  forgetAltGr,
   freeClearedLines,
   limitRepetition,
   onOutgoingData,
@@ -597,6 +598,7 @@ export class TerminalApi {
     if (!sent) return false;
     event.preventDefault();
     event.stopPropagation();
+    forgetAltGr(this.terminal);
     this.type(sent);
     return true;
   }
