@@ -16,6 +16,8 @@ export async function endForUnusableFolder(
     : `${explainFailure(reason).replace(/\.$/, "")}. Change that for ${path}`;
   const detail = `${problem}, or name another folder with --user-data-dir.`;
   console.error(`Vellmar cannot store its data. ${detail}`);
+  // Else a Ctrl+C would leave the temporary folder behind.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => void shell.exit(1));
   await shell.firstWindow.close();
   await showMessageBox(shell, {
     type: "warning",

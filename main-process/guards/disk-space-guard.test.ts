@@ -83,7 +83,10 @@ if (!isInOwnNamespace) {
           windows = await connectToWindows(t, join(temporary, folders()[0]!));
         },
       };
-      await answerNotice(await findNotice(shown, "Vellmar cannot store its data"));
+      const notice = await findNotice(shown, "Vellmar cannot store its data");
+      // Who has started it in a terminal reads the message there.
+      if (name === "on a read-only disk") program.kill("SIGINT");
+      else await answerNotice(notice);
       assert.deepEqual(await ended, [1, null]);
       assert.equal((await said).trim().split("\n").length, 1, await said);
       assert.deepEqual([folders(), processesNaming(temporary)], [[], []]);
