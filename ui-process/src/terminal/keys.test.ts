@@ -109,6 +109,7 @@ test("every key has exactly one handler, and none is left to the browser", { tim
       { key: "c", code: "KeyC", keyCode: 67, ctrlKey: true },
       { key: "<", code: "IntlBackslash", keyCode: 226, altKey: true },
       { key: "/", code: "Digit7", keyCode: 55, altKey: true, shiftKey: true },
+      { key: "6", code: "Numpad6", keyCode: 102, altKey: true },
     ]) {
       const event = new KeyboardEvent("keydown", { ...chord, bubbles: true, cancelable: true });
       document.activeElement!.dispatchEvent(event);

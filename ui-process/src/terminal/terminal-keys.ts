@@ -57,9 +57,11 @@ export const controlCharacterOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEv
 
 /**
  * What Alt with a sign sends, such as Alt+. for the last argument or Alt+< for the oldest command. The emulator knows
- * the places of these signs only on an American keyboard. On a Mac, Option changes the sign itself.
+ * the places of these signs only on an American keyboard. On a Mac, Option changes the sign itself; on Windows, Alt with
+ * digits of the number pad types a character by its code.
  */
-export const altSignOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined =>
-  altKey && !ctrlKey && !metaKey && getEnvironment().platform !== "mac" && /^[!-@[-`{-~]$/.test(key)
-    ? `\x1b${key}`
-    : undefined;
+export function altSignOf({ key, code, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined {
+  if (!altKey || ctrlKey || metaKey || code.startsWith("Numpad")) return undefined;
+  if (getEnvironment().platform === "mac") return undefined;
+  return /^[!-@[-`{-~]$/.test(key) ? `\x1b${key}` : undefined;
+}
