@@ -27,7 +27,7 @@ function findTemporaryPlace(): void {
 /** Lasts as long as the program. */
 function makeTemporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "vellmar-"));
-  process.env.TMPDIR = folder;
+  if (folder.length <= LONGEST_PLACE) process.env.TMPDIR = folder;
   process.once("exit", () => attempt(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })));
   return folder;
 }
