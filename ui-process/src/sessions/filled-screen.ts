@@ -13,6 +13,9 @@ const PAGER_PROMPT = ":";
 
 const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
+/** Panes of `tmux` that lie beside each other share their lines. */
+const inLastPane = (text: string): string => text.split("│").at(-1)!.trim();
+
 /**
  * Tells whether a shell asks for a command on the whole screen, as in `tmux`, or a program waits for the user there, such
  * as an editor.
@@ -43,6 +46,13 @@ export class FilledScreen {
     this.#isShells = state.isFullScreen;
     this.#prompt = promptOf(state.line) || this.#prompt;
     return true;
+  }
+
+  /** Whether the cursor stands behind a prompt like the last one, on a screen that a shell shares with others. */
+  showsPromptAgain({ line, isFullScreen, isOnText }: ScreenState): boolean {
+    const [prompt, last] = [inLastPane(promptOf(line)), inLastPane(this.#prompt)];
+    const isAlike = prompt !== "" && prompt.at(-1) === last.at(-1) && prompt.slice(0, 3) === last.slice(0, 3);
+    return isFullScreen && this.#isShells && !this.#isInUse && !isOnText && isAlike;
   }
 
   #isPrompt({ line, isOnText }: ScreenState, isGuess: boolean): boolean {

@@ -97,6 +97,11 @@ export class LineReader {
     return this.#isGuess;
   }
 
+  /** Something was printed since the last line was sent. */
+  get hasOutput(): boolean {
+    return this.#output !== "";
+  }
+
   /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
   expectNext(sentLines: number): void {
     this.#output = "";
@@ -128,6 +133,11 @@ export class LineReader {
     this.#prompts.delete("");
     this.#isReady = false;
     this.#isGuess = false;
+  }
+
+  /** Call this if the screen shows that the shell reads, which the output does not tell. */
+  takePrompt(): void {
+    this.#tellReady();
   }
 
   dispose(): void {

@@ -195,6 +195,44 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
   }
 });
 
+test("a script goes on in tmux while another pane prints without a rest", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const output = new Subject<string>();
+  const state = { takesMarks: true, isFullScreen: true, isOnText: false, line: "log │ada@web:~$ " };
+  let sent = 0;
+  const typing = new ScriptTyping({
+    send: () => ++sent > 0,
+    onOutput: output,
+    untilFree: async () => {},
+    readState: async () => state,
+    getShell: async () => "bash",
+    isWindowsShell: () => false,
+    onCutOff: () => assert.fail("every line reaches the shell"),
+  });
+  const printFor = async (seconds: number) => {
+    for (let round = 0; round < seconds * 5; round++) {
+      output.emit("\x1b[9;1H12:00\x1b[2;17H");
+      t.mock.timers.tick(200);
+      await new Promise(setImmediate);
+    }
+  };
+  typing.run("cd /srv\nsudo id\nls");
+  await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  state.line = "│";
+  await printFor(10);
+  assert.equal(sent, 1);
+  state.line = "│ada@web:/srv$ ";
+  await printFor(4);
+  assert.equal(sent, 2);
+  state.line = "│[sudo] password for ada: ";
+  await printFor(60);
+  assert.equal(sent, 2);
+  state.line = "│ada@web:/srv$ ";
+  await printFor(4);
+  assert.equal(sent, 3);
+});
+
 test("a script answers a question, unless it is for something that only the user knows", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const questions: [question: string, isForUser: boolean][] = [

@@ -22,6 +22,9 @@ interface ScriptTarget {
 
 /** A host that takes longer to name its shell may not answer at all. */
 const LONGEST_ANSWER_MS = 2000;
+/** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
+const LOOKS_AT_PROMPT = 6;
+const LOOK_INTERVAL_MS = 500;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
@@ -158,12 +161,33 @@ export class ScriptTyping {
     { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
   ): Promise<void> {
     while (true) {
+      const stopWatching = this.#watchPrompt(reader, screen);
       await reader.untilReady({ isForTabs });
+      stopWatching();
       if (signal.aborted) return;
       const state = await this.#target.readState();
       if (signal.aborted || screen.takesLine(state, reader)) return;
       reader.expectReturn();
     }
+  }
+
+  /** In `tmux`, a clock or another pane may print without a rest, so that only the screen tells that a shell reads. */
+  #watchPrompt(reader: LineReader, screen: FilledScreen): () => void {
+    let isWatching = true;
+    let looks = 0;
+    let timer: ReturnType<typeof setTimeout>;
+    const look = async () => {
+      const state = await this.#target.readState();
+      if (!isWatching) return;
+      looks = reader.hasOutput && screen.showsPromptAgain(state) ? looks + 1 : 0;
+      if (looks === LOOKS_AT_PROMPT) reader.takePrompt();
+      else timer = setTimeout(look, LOOK_INTERVAL_MS);
+    };
+    timer = setTimeout(look, LOOK_INTERVAL_MS);
+    return () => {
+      isWatching = false;
+      clearTimeout(timer);
+    };
   }
 
   async #askForShell(): Promise<string | undefined> {
