@@ -78,15 +78,11 @@ function* askAndTransfer(
     );
     targetState.credentials_mode = yield* dialog.runWizardStep("select_credentials_mode");
   }
-  // While the user was asked, the records may have been edited or deleted.
-  const current = () => (dialog.wasShown || cancelable ? readAgain(store, selected) : selected);
+  // While the user was asked, the records may have been edited or deleted. Nor has the window heard yet of what another
+  // device has just changed. A form stores what was typed before it asks for a move.
+  const current = () => readAgain(store, selected);
   const resolutions = isMove
-    ? yield* resolveTransferConflicts(
-        dialog.wasShown ? current() : selected,
-        yield* makeContext(services, targetState),
-        dialog,
-        wizardID,
-      )
+    ? yield* resolveTransferConflicts(current(), yield* makeContext(services, targetState), dialog, wizardID)
     : undefined;
   if (cancelable && !dialog.wasShown) {
     yield* offerToUndoTransfer(dialog.windowId, isMove ? "Moving" : "Copying", selected, targetState);

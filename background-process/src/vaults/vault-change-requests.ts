@@ -34,7 +34,8 @@ export function* serveVaultChanges({
     function* ({ entities, targetState, cancelable, conflictResolutions }, { meta }): Workflow<Answer> {
       const selected = entities.map(unmarshalEntity);
       if (cancelable) yield* offerToUndoTransfer(meta?.windowId, "Moving", selected, targetState);
-      const current = cancelable ? readAgain(store, selected) : selected;
+      // The window may not have heard yet of what another device has changed.
+      const current = readAgain(store, selected);
       return { entities: yield* moveEntitiesToVault(services, current, targetState, conflictResolutions) };
     },
   );

@@ -717,13 +717,21 @@ test("an edit that arrives just after a move was asked for is not overwritten by
   assert.partialDeepStrictEqual({ ...store.getSnippet(snippet) }, { script: "edited", ...TEAM });
 });
 
-test("a move uses the caller's unsaved changes, but does not bring back a deleted record", async (t) => {
-  const { store, ask } = await startVaults(t);
+test("a move undoes nothing that its window has not heard of yet, and does not bring back a deleted record", async (t) => {
+  const { store, ask, change } = await startVaults(t);
   const { snippet, key } = await makeFullHost(store);
-  await store.deleteSshKey(key);
-  const entities = [snippet.clone({ script: "typed" }), key];
-  await ask(moveToVault, { entities, targetState: TEAM, conflictResolutions: { resolution: "Move" } });
-  assert.deepEqual([store.getSnippet(snippet)!.script, store.getSshKeys()], ["typed", []]);
+  const conflictResolutions = { resolution: "Move" } as const;
+  const moves = [
+    (entities: Transferable[]) => ask(moveToVault, { entities, targetState: TEAM, conflictResolutions }),
+    (entities: Transferable[]) => change(entities, PERSONAL, withAll),
+  ];
+  for (const [round, move] of moves.entries()) {
+    const shown = store.getSnippet(snippet)!;
+    await store.setSnippet(shown.clone({ script: `synced ${round}` }));
+    if (round === 0) await store.deleteSshKey(key);
+    await move([shown, key]);
+    assert.deepEqual([store.getSnippet(snippet)!.script, store.getSshKeys()], [`synced ${round}`, []]);
+  }
 });
 
 test("a group leaves a parent that stays, and a host keeps its credentials mode between the team's vaults", async (t) => {

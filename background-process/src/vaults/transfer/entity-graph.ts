@@ -43,7 +43,7 @@ export class EntityGraph {
   ) {
     this.#context = context;
     this.#substitute = substitute;
-    // The caller's objects are kept apart, but what they hold counts: a form's may have unsaved changes.
+    // The caller's objects are kept apart, but what they hold counts.
     const known = selected.map(
       (record) => this.#know(record.entityName, record, () => unmarshalEntity(record))!,
     );
