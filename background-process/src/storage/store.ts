@@ -130,8 +130,8 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     await this.migrateCollections(cryptor);
     this.database.transaction(() => {
       for (const collection of this.cs) collection.initializeStorage(cryptor);
-      for (const name of syncedCollectionNames) this.collections[name].renewMarks();
     });
+    this.#renewMarks();
     logger.info("init store success");
     for (const database of this.#localDatabases) await database.init();
     for (const database of this.#sealedDatabases) database.setCryptor(cryptor);
@@ -139,6 +139,17 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     await this.historyService.cleanUpSessionLogFilesLocally();
     await this.change(() => this.workspaceTemplatesRepository.cleanupInvalidRecords());
     await this.migrateCollectionsAfterInit();
+  }
+
+  /** On a full disk, the records are there all the same. The next start tries again. */
+  #renewMarks(): void {
+    try {
+      this.database.transaction(() => {
+        for (const name of syncedCollectionNames) this.collections[name].renewMarks();
+      });
+    } catch (error) {
+      logger.exception("Unsent edits have kept their marks", error);
+    }
   }
 
   async migrateCollections(cryptor?: Cryptor): Promise<void> {
