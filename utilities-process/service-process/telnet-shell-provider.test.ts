@@ -74,7 +74,11 @@ test("text in another charset reaches the screen and the log", async (t) => {
     { charset: "ISO-8859-1" },
   );
   const { environment, connect } = await startServiceHost(t);
-  const { client } = await connect({ wait: async () => "keep", forget() {} });
+  const decisions = [Promise.resolve("keep" as const)];
+  const { client } = await connect({
+    wait: () => decisions.shift() ?? new Promise(() => {}),
+    forget() {},
+  });
   let logsFinished = 0;
   const { connection } = testConnection(
     t,
