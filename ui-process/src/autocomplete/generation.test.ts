@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import {
   abandonLine,
@@ -24,12 +24,26 @@ import { settled, startDevice } from "../../../background-process/src/account/te
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
 import { password, signUp } from "../../../cloud-service/test-client.ts";
 
-async function askFor(page: Page, wish: string): Promise<void> {
+const wish = "kindly mark this folder";
+const ALMOST_FOLDER = "folde-";
+
+function makeHomeWithFolder(t: TestContext): string {
+  const home = makeHome(t);
+  mkdirSync(join(home, ALMOST_FOLDER));
+  return home;
+}
+
+async function askForCommand(page: Page): Promise<void> {
   const secondWordAt = wish.indexOf(" ") + 1;
   await page.keyboard.type(wish.slice(0, secondWordAt));
   // The popup is hidden while the folder is listed for the second word, and would miss a key then.
   await popupOf(page).getByRole("option", { name: ".config/" }).waitFor();
-  await page.keyboard.type(wish.slice(secondWordAt));
+  await page.keyboard.type(wish.slice(secondWordAt, -1));
+  // The rows follow the line a little later. This one is there until the last letter.
+  const almost = popupOf(page).getByRole("option", { name: ALMOST_FOLDER });
+  await almost.waitFor();
+  await page.keyboard.type(wish.slice(-1));
+  await almost.waitFor({ state: "detached" });
   await untilLineIs(page, wish);
   await untilRowsBegin(page, "Generate a commandwith AI");
   await chooseRow(page, 0);
@@ -38,19 +52,19 @@ async function askFor(page: Page, wish: string): Promise<void> {
 test("a user who signs in for a command is told that the service has no model", async (t) => {
   const service = await startTestCloud(t);
   const { email } = await signUp(service);
-  const device = await startDevice(t, service, { env: { HOME: makeHome(t) } });
+  const device = await startDevice(t, service, { env: { HOME: makeHomeWithFolder(t) } });
   const { page } = device;
   await settled(device);
   await openLocalShell(page, "/usr/bin/bash");
   await untilAutocompleteIsReady(page);
   await untilLineIs(page, "");
-  await askFor(page, "kindly help");
+  await askForCommand(page);
   await button(page, "Enable AI").waitFor();
   await device.ask("LOGIN", { username: email, password, rememberPassword: true });
   await untilSignedInAs(page, email);
   await button(page, "Later").click();
   await untilRowsBegin(page, "No model is set for this service.");
-  assert.equal(await typedLine(page), "kindly help");
+  assert.equal(await typedLine(page), wish);
 });
 
 test("commands are generated from a typed sentence", async (t) => {
@@ -58,7 +72,7 @@ test("commands are generated from a typed sentence", async (t) => {
   Object.assign(process.env, model.environment);
   const service = await startTestCloud(t);
   const { email } = await signUp(service);
-  const home = makeHome(t);
+  const home = makeHomeWithFolder(t);
   const device = await startDevice(t, service, { env: { HOME: home } });
   const { page } = device;
   const { keyboard } = page;
@@ -69,10 +83,9 @@ test("commands are generated from a typed sentence", async (t) => {
     await untilLineIs(page, "");
     return close;
   };
-  const wish = "kindly mark this folder";
   const ask = async (reply?: ModelReply) => {
     if (reply) model.replyNext(reply);
-    await askFor(page, wish);
+    await askForCommand(page);
   };
   const isMade = (name: string) => existsSync(join(home, name));
 

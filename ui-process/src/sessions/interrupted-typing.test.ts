@@ -189,10 +189,10 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await type("echo $((40+2)); echo $((50+3))");
   await untilTerminalSays(page, /\n42\n53\n/);
 
-  // An arrow key cannot be kept for later.
+  // An arrow key cannot be kept for later. This one changes nothing in a shell that is there already.
   await page.keyboard.press("Control+L");
   await isOpening(2);
-  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowLeft");
   await type("echo $((40+2)); echo $((50+3))");
   await untilConnected(page);
   await pauseTyping(page);
