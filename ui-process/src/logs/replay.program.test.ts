@@ -36,6 +36,17 @@ import { closeTab, markOf, startTwoDevices } from "./test-devices.ts";
 const PLANTED = "planted42word";
 const WIDE_LINE = "漢字かな🙂".repeat(6);
 
+/** Has the terminal lose its session, and go on in a new one at the user's key. */
+async function reconnect(page: Page, sshd: Parameters<typeof dropSessions>[0]): Promise<void> {
+  await dropSessions(sshd);
+  await untilDropped(page);
+  await pauseTyping(page);
+  await page.keyboard.press("Enter");
+  await untilConnected(page);
+  await pauseTyping(page);
+  await untilPrompt(page);
+}
+
 test("sessions are recorded, listed and replayed on two devices", async (t) => {
   const { folder, storeLine, owner, first, second, page, here, there, nameOf, signIn, connect } =
     await startTwoDevices(t);
@@ -71,13 +82,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await connect(await saveHost("colours"));
     await type(`sh ${script}`);
     await untilTerminalSays(page, "full screen");
-    await dropSessions(sshd);
-    await untilDropped(page);
-    await pauseTyping(page);
-    await page.keyboard.press("Enter");
-    await untilConnected(page);
-    await pauseTyping(page);
-    await untilPrompt(page);
+    await reconnect(page, sshd);
     await runOnce(page, "echo again$((1 + 1))");
     await untilTerminalSays(page, /=again2=end\n.+/);
     // A replay always begins a new line at a reconnect, which may leave an empty one.
@@ -153,13 +158,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     const targetState = owner.inVault("Team");
     await first.ask("MOVE_TO_VAULT", { entities: [entity], targetState });
     await runOnce(page, "echo own");
-    await dropSessions(sshd);
-    await untilDropped(page);
-    await pauseTyping(page);
-    await page.keyboard.press("Enter");
-    await untilConnected(page);
-    await pauseTyping(page);
-    await untilPrompt(page);
+    await reconnect(page, sshd);
     await runOnce(page, "echo after");
     // Nobody who may view the team's vault is to see what follows.
     await first.ask("MOVE_TO_VAULT", {

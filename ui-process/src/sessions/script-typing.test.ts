@@ -131,6 +131,24 @@ for (const [where, tested, prompt, getShell] of [
   });
 }
 
+/** A script in bash, of which only the screen is played. */
+function typeAtScreen(
+  readScreen: () => Awaited<ReturnType<ConstructorParameters<typeof ScriptTyping>[0]["readState"]>>,
+) {
+  const output = new Subject<string>();
+  const sent: string[] = [];
+  const typing = new ScriptTyping({
+    send: (text) => sent.push(text) > 0,
+    onOutput: output,
+    untilFree: async () => {},
+    readState: async () => readScreen(),
+    getShell: async () => "bash",
+    isWindowsShell: () => false,
+    onCutOff: () => assert.fail("every line reaches the shell"),
+  });
+  return { typing, output, sent };
+}
+
 test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const prompt = "ada@web:~$ ";
@@ -159,18 +177,8 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     ["a password in tmux", true, { shows: "root@web:~# ", isInUse: true, isTyped: true }],
   ];
   for (const [what, isInTmux, ...steps] of cases) {
-    const output = new Subject<string>();
-    let sent = 0;
     let state = { takesMarks: true, isFullScreen: isInTmux, isOnText: false, line: prompt };
-    const typing = new ScriptTyping({
-      send: () => ++sent > 0,
-      onOutput: output,
-      untilFree: async () => {},
-      readState: async () => state,
-      getShell: async () => "bash",
-      isWindowsShell: () => false,
-      onCutOff: () => assert.fail("every line reaches the shell"),
-    });
+    const { typing, output, sent } = typeAtScreen(() => state);
     const show = async (changes: Partial<typeof state>) => {
       state = { ...state, ...changes };
       output.emit(`\r\n\x1b[?2004l\x1b[?2004h${state.line}`);
@@ -182,33 +190,23 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     typing.run("one\ntwo\nthree\nfour");
     await new Promise(setImmediate);
     await new Promise(setImmediate);
-    assert.equal(sent, 1);
+    assert.equal(sent.length, 1);
     let typed = 1;
     for (const { shows, isOnText = false, isInUse, isTyped } of steps) {
       if (isInUse) typing.noteTyping();
       await show({ isFullScreen: true, line: shows, isOnText });
       if (isTyped) typed++;
-      assert.equal(sent, typed, `${what}: ${shows}`);
+      assert.equal(sent.length, typed, `${what}: ${shows}`);
     }
     await show({ isFullScreen: isInTmux, line: prompt, isOnText: false });
-    assert.equal(sent, typed + 1, what);
+    assert.equal(sent.length, typed + 1, what);
   }
 });
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const output = new Subject<string>();
   const state = { takesMarks: true, isFullScreen: true, isOnText: false, line: "log │ada@web:~$ " };
-  let sent = 0;
-  const typing = new ScriptTyping({
-    send: () => ++sent > 0,
-    onOutput: output,
-    untilFree: async () => {},
-    readState: async () => state,
-    getShell: async () => "bash",
-    isWindowsShell: () => false,
-    onCutOff: () => assert.fail("every line reaches the shell"),
-  });
+  const { typing, output, sent } = typeAtScreen(() => state);
   const printFor = async (seconds: number) => {
     for (let round = 0; round < seconds * 5; round++) {
       output.emit("\x1b[9;1H12:00\x1b[2;17H");
@@ -221,16 +219,16 @@ test("a script goes on in tmux while another pane prints without a rest", async 
   await new Promise(setImmediate);
   state.line = "│";
   await printFor(10);
-  assert.equal(sent, 1);
+  assert.equal(sent.length, 1);
   state.line = "│ada@web:/srv$ ";
   await printFor(4);
-  assert.equal(sent, 2);
+  assert.equal(sent.length, 2);
   state.line = "│[sudo] password for ada: ";
   await printFor(60);
-  assert.equal(sent, 2);
+  assert.equal(sent.length, 2);
   state.line = "│ada@web:/srv$ ";
   await printFor(4);
-  assert.equal(sent, 3);
+  assert.equal(sent.length, 3);
 });
 
 test("a script answers a question, unless it is for something that only the user knows", async (t) => {
