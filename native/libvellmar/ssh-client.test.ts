@@ -6,9 +6,11 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
 import { startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { SshClient, type SshClientOptions } from "./ssh-client.ts";
+import type { SshError } from "./ssh-error.ts";
 
 /** Resolves to the outcome of the login. */
 function connect(t: TestContext, port: number, options: Partial<SshClientOptions>): Promise<string> {
@@ -61,6 +63,22 @@ test("times out on a silent server, but never while waiting for the user", async
     await connect(t, sshd.port, { silenceLimit, knownhostsCallback }),
     "The server has refused the login",
   );
+});
+
+test("waits longer for a user who confirms the login elsewhere, and asks for that only once", async (t) => {
+  const silenceLimit = 1000;
+  const { port } = await startSshDevice(t, {
+    onLogin(attempt) {
+      if (attempt.method !== "password") attempt.reject(["password"]);
+      else if (attempt.password === "confirmed") setTimeout(() => attempt.accept(), 2 * silenceLimit);
+    },
+  });
+  const refused = new Promise<SshError>((errorCallback) =>
+    connect(t, port, { silenceLimit, password: "ignored", errorCallback }),
+  );
+  assert.equal(await connect(t, port, { silenceLimit, password: "confirmed" }), "connected");
+  const { message, isLoginRefused } = await refused;
+  assert.deepEqual([message, isLoginRefused], ["The server does not answer", true]);
 });
 
 test("shows only the beginning of a huge banner", async (t) => {

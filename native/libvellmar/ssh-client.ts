@@ -101,6 +101,8 @@ interface CommandResult {
 }
 
 const SILENCE_LIMIT = 30_000;
+/** How many times longer a server may wait for a confirmation. OpenSSH gives a login two minutes in all. */
+const CONFIRMATION_FACTOR = 4;
 /** A command's output is collected in memory, which other sessions need too. */
 const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
 /** How long to wait for the server to close its side of the connection. */
@@ -154,10 +156,7 @@ export class SshClient {
       keepAlive: true,
     })
       .setTimeout(silenceLimit)
-      .on("timeout", () => {
-        this.#isUnheard = false;
-        this.#fail(new SshError("The server does not answer", 1));
-      })
+      .on("timeout", () => this.#onSilence(silenceLimit))
       .on("error", (error) => this.#fail(error))
       .on("close", () => this.#onClose());
     this.#run().catch((error) => this.#fail(error));
@@ -373,8 +372,21 @@ export class SshClient {
     const answer = await question;
     this.#questions--;
     if (this.#hasEnded) throw closed();
+    if (this.#login) this.#login.isLeftToUser = false;
     if (this.#questions === 0) this.#socket.setTimeout(this.#options.silenceLimit ?? SILENCE_LIMIT);
     return answer;
+  }
+
+  /** A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. */
+  #onSilence(limit: number): void {
+    this.#isUnheard = false;
+    if (!this.#login || this.#login.isLeftToUser) {
+      this.#fail(new SshError("The server does not answer", 1));
+      return;
+    }
+    this.#login.isLeftToUser = true;
+    this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
+    this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
   }
 
   get #sessionOptions(): SessionOptions {

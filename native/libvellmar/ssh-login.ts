@@ -59,6 +59,8 @@ const knownMethods = ["publickey", "password", "keyboard-interactive"];
 export class Login {
   /** The number of refused attempts, not counting the "none" method. */
   refusedAttempts = 0;
+  /** The server has been silent for so long that it may wait for its user. */
+  isLeftToUser = false;
   #steps: LoginSteps;
   #options: LoginOptions;
   #refusal: LoginRefusal = { methods: [], isPartial: false };
@@ -103,6 +105,8 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
+    // The next attempt would only send another request for a confirmation to a phone that nobody looks at.
+    if (this.isLeftToUser) return true;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
     if (!this.#judged) return isRefused;
