@@ -129,11 +129,14 @@ test("a user browses and changes files in a panel", async (t) => {
       await dialog.getByRole("textbox").fill("new");
       await page.keyboard.press("Enter");
 
+      await panel.row("new").getByText("-rw-r--r--").waitFor();
+      // A permission that has been taken away since the folder was listed does not come back.
+      chmodSync(join(folder, "new"), 0o640);
       await panel.act("new", "Edit Permissions");
       await dialog.getByRole("switch", { name: "Others Write" }).click();
       await answer("Edit permissions", "Save");
-      await panel.row("new").getByText("-rw-r--rw-").waitFor();
-      assert.equal(statSync(join(folder, "new")).mode, 0o100646);
+      await panel.row("new").getByText("-rw-r---w-").waitFor();
+      assert.equal(statSync(join(folder, "new")).mode, 0o100642);
       // What a link leads to is not opened to everybody by a look at the link's own permissions.
       await panel.act("alias", "Edit Permissions");
       await dialog.getByRole("switch", { name: "Groups Read" }).click();
@@ -161,7 +164,7 @@ test("a user browses and changes files in a panel", async (t) => {
       assert.deepEqual(readTree(join(folder, "new")), { file: "precious" });
       rmSync(join(folder, "new"), { recursive: true });
       renameSync(join(folder, "elsewhere"), join(folder, "new"));
-      assert.deepEqual(readTree(folder), { new: "646: text", ".hidden": "640: secret", made: "folder" });
+      assert.deepEqual(readTree(folder), { new: "642: text", ".hidden": "640: secret", made: "folder" });
       assert.deepEqual(readTree(outside), { kept: "whole" });
     });
   }

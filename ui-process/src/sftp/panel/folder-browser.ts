@@ -111,9 +111,11 @@ export class FolderBrowser {
     });
   }
 
-  /** Of a link, those of what it leads to; undefined if that fails. The panel stays in its folder meanwhile. */
-  async findAttributes({ filename, isLink, attrs }: FileEntry): Promise<FileAttributes | undefined> {
-    if (!isLink) return attrs;
+  /**
+   * As they are now, and of a link those of what it leads to; undefined if that fails. The panel stays in its folder
+   * meanwhile.
+   */
+  async findAttributes({ filename }: FileEntry): Promise<FileAttributes | undefined> {
     let found: FileAttributes | undefined;
     await this.#run(async () => {
       found = (await this.session.followLink(filename)).attrs;

@@ -61,7 +61,8 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
     await browser.change((session) => session.newFolder(name).then(() => selection.select(name)));
   });
   const editPermissions = asking(async () => {
-    // A link lets everybody do everything. What counts, and is changed, are the permissions of what it leads to.
+    // A link lets everybody do everything. What counts, and is changed, are the permissions of what it leads to. Those
+    // that were listed may be old: all that somebody has taken away since would be given back.
     const attrs = await browser.findAttributes(first!);
     if (!attrs) return;
     const mode = await requestPermissions({ entry: { ...first!, attrs }, path });
