@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -57,8 +58,18 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.deepEqual(await run(await upload()), []);
   assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> real", untouched: "same" });
 
-  // Somebody else edits the file, too.
   await save(edited, "third");
+  // The link by which it was opened is turned to another file, as to that of a new release.
+  const turnLink = (target: string) => {
+    rmSync(join(folder.path, "link"));
+    symlinkSync(target, join(folder.path, "link"));
+  };
+  turnLink("untouched");
+  await assert.rejects(upload(), /no longer leads to .*real", so your changes were not sent/);
+  assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> untouched", untouched: "same" });
+  turnLink("real");
+
+  // Somebody else edits the file, too.
   writeFileSync(join(folder.path, "real"), "from elsewhere");
   await assert.rejects(upload({ link: "skip" }), SftpUserError);
   assert.equal(readTree(folder.path).real, "640: from elsewhere");

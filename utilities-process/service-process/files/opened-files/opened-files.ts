@@ -140,6 +140,7 @@ export class OpenedFiles {
     remotePath: string,
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
+    await refuseIfTurned(destination, destination.fullPath(file.filename), remotePath);
     const source = this.#folderOf(file);
     const watcher = this.watch(file);
     const version = watcher.version;
@@ -193,4 +194,18 @@ export class OpenedFiles {
       removeOpenedFile(folder);
     } catch {}
   }
+}
+
+/**
+ * The file may have been opened through a link, such as one to the current release, that leads elsewhere by now. Nobody
+ * would look for the changes in the old file, and nobody has seen what the new one holds.
+ */
+async function refuseIfTurned(host: SftpSession, openedPath: string, remotePath: string): Promise<void> {
+  if (openedPath === remotePath) return;
+  const resolve = (path: string) => host.client.realpath(path).catch(() => undefined);
+  const [current, former = remotePath] = await Promise.all([openedPath, remotePath].map(resolve));
+  if (current === undefined || current === former) return;
+  throw new SftpTransferError(
+    `"${openedPath}" no longer leads to "${remotePath}", so your changes were not sent. Open the file again where you want them.`,
+  );
 }
