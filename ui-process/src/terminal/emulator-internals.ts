@@ -64,6 +64,9 @@ export interface FrameSource {
 
 interface RenderService {
   dimensions: { css: { cell: { width: number; height: number } } };
+  handleSelectionChanged(start: unknown, end: unknown, isColumn: boolean): void;
+  /** Only the emulator's own renderer keeps the selection under this name. */
+  _renderer: { value?: { _selectionRenderModel?: { clear(): void } } };
   _selectionState: { start: unknown };
   _pausedResizeTask: { set(resize: () => void): void; flush(): void };
   _renderDebouncer: { _coreBrowserService: { window: FrameSource } };
@@ -299,6 +302,16 @@ export function drawFrugally(terminal: Terminal, source: FrameSource): void {
       isSyncDue = false;
       syncTextArea();
     });
+  };
+}
+
+/** The emulator's own renderer would draw a selection that has been cleared once more when its size changes. */
+export function forgetClearedSelections(terminal: Terminal): void {
+  const renderService = coreOf(terminal)._renderService!;
+  const showSelection = renderService.handleSelectionChanged.bind(renderService);
+  renderService.handleSelectionChanged = (start, ...rest) => {
+    showSelection(start, ...rest);
+    if (!start) renderService._renderer.value?._selectionRenderModel?.clear();
   };
 }
 

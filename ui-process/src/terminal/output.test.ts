@@ -228,6 +228,25 @@ test("50,000 rows can be searched, and have their keywords coloured", options, a
   assert.deepEqual(result.last, result.first);
 });
 
+test("a selection that was cleared stays away when the terminal's size changes", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const marks = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    const countMarks = async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      return document.querySelectorAll(".xterm-selection div").length;
+    };
+    await terminal.write("some text");
+    terminal.selectAll();
+    const selected = await countMarks();
+    terminal.clearSelection();
+    const cleared = await countMarks();
+    terminal.terminal.resize(40, 10);
+    return { isSelected: selected > 0, cleared, resized: await countMarks() };
+  });
+  assert.deepEqual(marks, { isSelected: true, cleared: 0, resized: 0 });
+});
+
 /** How many colours a terminal shows: a blank one has only its background. */
 async function countColors(page: Page): Promise<number> {
   const picture = (await page.locator("#first").screenshot()).toString("base64");

@@ -28,6 +28,7 @@ import {
   type CellSize,
   drawFrugally,
   forgetAltGr,
+  forgetClearedSelections,
   freeClearedLines,
   limitRepetition,
   onOutgoingData,
@@ -279,6 +280,7 @@ export class TerminalApi {
       this.terminal.open(container);
       drawFrugally(this.terminal, new DrawingPace(this.flowControl));
       takeHeightAtOnce(this.terminal);
+      forgetClearedSelections(this.terminal);
       this.#setupEventListeners();
       this.#setupPostRenderAddons();
     }
