@@ -60,6 +60,15 @@ test("a user edits remote files in local applications", async (t) => {
     },
   );
 
+  await t.test("what an upload has changed is shown also where a link has led to its folder", async () => {
+    const folder = await showNewFolder(right, { "real/text": "1", link: "-> real" });
+    await right.goTo(join(folder, "link"));
+    await right.row("text").getByText("1 B", { exact: true }).waitFor();
+    await openAndSave("text");
+    await right.button("UPLOAD").click();
+    await right.row("text").getByText("8 B", { exact: true }).waitFor();
+  });
+
   await t.test("several edited files are uploaded or discarded together", async () => {
     const folder = await showNewFolder(right, { one: "1", two: "2" });
     const copies = [await openAndSave("one"), await openAndSave("two")];

@@ -147,6 +147,8 @@ export class RemoteEdits {
       if (type !== "end" || isSkipped) return;
       copy.isOnlyWholeCopy = false;
       this.#services.store.dispatch(removeChangedFile(copy.file.tempDirectoryPath));
+      // Its folder may be shown under the path of a link.
+      this.#panel.browser?.refreshQuietly();
     });
     this.#services.transfers.start(handle);
     return handle;
