@@ -36,6 +36,7 @@ function connect(t: TestContext, port: number, options: Partial<SshClientOptions
       unusableKeyCallback() {},
       authSignCallback: async () => new Uint8Array(),
       sessionInfoCallback() {},
+      userAwaitedCallback() {},
       connectCallback: () => resolve("connected"),
       disconnectCallback: () => resolve("disconnected"),
       errorCallback: ({ message }) => resolve(message),
@@ -69,16 +70,25 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const silenceLimit = 1000;
   const { port } = await startSshDevice(t, {
     onLogin(attempt) {
-      if (attempt.method !== "password") attempt.reject(["password"]);
-      else if (attempt.password === "confirmed") setTimeout(() => attempt.accept(), 2 * silenceLimit);
+      if (attempt.method === "none") attempt.reject(["password", "keyboard-interactive"]);
+      if (attempt.method !== "keyboard-interactive") return;
+      attempt.prompt([], "Sign in", "Open https://login.example", () =>
+        setTimeout(() => attempt.accept(), 2 * silenceLimit),
+      );
     },
   });
-  const refused = new Promise<SshError>((errorCallback) =>
-    connect(t, port, { silenceLimit, password: "ignored", errorCallback }),
+  let notices = 0;
+  const userAwaitedCallback = () => void notices++;
+  const ignored = new Promise<SshError>((errorCallback) =>
+    connect(t, port, { silenceLimit, password: "right", errorCallback, userAwaitedCallback }),
   );
-  assert.equal(await connect(t, port, { silenceLimit, password: "confirmed" }), "connected");
-  const { message, isLoginRefused } = await refused;
-  assert.deepEqual([message, isLoginRefused], ["The server does not answer", true]);
+  const log: string[] = [];
+  const logger = new ConnectionLogger((line) => log.push(line));
+  const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
+  assert.equal(await connect(t, port, { silenceLimit, logger, authInteractiveCallback }), "connected");
+  assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
+  const { message, isLoginRefused } = await ignored;
+  assert.deepEqual([message, isLoginRefused, notices], ["The server does not answer", true, 1]);
 });
 
 test("shows only the beginning of a huge banner", async (t) => {

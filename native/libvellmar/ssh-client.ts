@@ -68,6 +68,8 @@ export interface SshClientOptions extends LoginOptions {
   /** Called for every host key except the known one. */
   knownhostsCallback(check: HostKeyCheck, key: HostKey): Promise<boolean>;
   sessionInfoCallback(information: SshSessionInformation): void;
+  /** The login takes so long that the server may wait for its user to confirm it elsewhere. */
+  userAwaitedCallback(): void;
   connectCallback(hostKey: HostKey): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
@@ -386,6 +388,7 @@ export class SshClient {
     }
     this.#login.isLeftToUser = true;
     this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
+    this.#options.userAwaitedCallback();
     this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
   }
 

@@ -1,5 +1,6 @@
 import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { failureOf } from "#shared/failure.ts";
+import { bannerReader } from "./banner-reader.ts";
 import { checkPublicKeyIsCertificate } from "./key-reader.ts";
 import { openPrivateKey, type PrivateKey } from "./private-key.ts";
 import type { LoginRefusal, LoginSteps, LoginVerdict } from "./ssh2-extension.ts";
@@ -69,6 +70,7 @@ export class Login {
   /** What the server judges at this moment. */
   #judged: Credential | undefined;
   #hasRefusedSecret = false;
+  #readNotes = bannerReader();
 
   constructor(steps: LoginSteps, options: LoginOptions) {
     this.#steps = steps;
@@ -150,8 +152,12 @@ export class Login {
         this.#hasAnsweredQuestions = true;
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
+        this.#judged = "the answer";
+      } else {
+        // Such as a link that the user has to open.
+        const notes = this.#readNotes(`${name}\n${instruction}`);
+        for (const line of notes.filter(Boolean)) this.#options.logger.user(line);
       }
-      if (prompts.length > 0) this.#judged = "the answer";
       reply = await this.#steps.answerQuestions(answers);
       this.#judged = undefined;
     }

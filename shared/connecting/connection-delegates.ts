@@ -27,6 +27,7 @@ export const delegateOperations = Object.keys({
   requestDiscoverableSKKeys: true,
   onAnswersJudged: true,
   onSecretRefused: true,
+  onUserAwaited: true,
   connectingWithKeyloom: true,
   chooseKeyloomRegularPasskeys: true,
   chooseKeyloomSecurityPasskeys: true,

@@ -201,6 +201,28 @@ test("a reconnect uses what has opened the session, and nothing that the server 
   assert.deepEqual([username, password, ssh_key], ["root", "right", null]);
 });
 
+test("the log comes up while a server waits for its user, and makes way for the next question", async (t) => {
+  useTestEnvironment(t);
+  const host = new Host({ address: "a.example", ssh_config: { identity: { username: "root" } } } as never);
+  const state = rootReducer(undefined, { type: "" });
+  const attempts: Connection[] = [];
+  const asked = Promise.withResolvers<void>();
+  const attempt = new ConnectionAttempt({
+    connection: new Connection({ protocol: "ssh", host }),
+    connector: (given) => attempts.push(given),
+    store: { getState: () => state, dispatch: (action: unknown) => action } as never,
+    onQuestion: () => asked.resolve(),
+  });
+  await attempt.connect();
+  const { delegate } = attempts[0]!;
+  delegate.onUserAwaited();
+  assert.equal(attempt.state.get().isShowLogs, true);
+  delegate.requestAuthMethod(["password"], () => {});
+  await asked.promise;
+  await setImmediate();
+  assert.equal(attempt.state.get().isShowLogs, false);
+});
+
 test("whoever accepts a server's new key in one tab is not asked in the others", async (t) => {
   useTestEnvironment(t);
   const host = new Host({ id: 1, local_id: 1, address: "web", is_shared: true, encrypted_with: 7 });

@@ -107,6 +107,8 @@ export class ConnectionAttempt {
   #answeredAt = 0;
   /** The user has begun this attempt, or has answered in it. */
   #isExpected: boolean;
+  /** The log has come up by itself, and makes way for the next question. */
+  #isLogUnasked = false;
   /** The host as it was before the user gave the credentials that the server has yet to judge. */
   #hostBeforeAnswers: Host | undefined;
 
@@ -374,6 +376,11 @@ export class ConnectionAttempt {
       onLogMessage: (line) => {
         if (isCurrent()) this.state.change({ logs: [...this.state.get().logs, line] });
       },
+      onUserAwaited: () => {
+        if (!isCurrent() || this.state.get().isShowLogs) return;
+        this.#isLogUnasked = true;
+        this.state.change({ isShowLogs: true });
+      },
       onError: (failure) => {
         reportFailure(failure);
         if (isCurrent()) this.#fail(failure.message);
@@ -409,7 +416,10 @@ export class ConnectionAttempt {
     const asked = { id: crypto.randomUUID(), ...question };
     if (asksForCredentials(question)) this.#hostBeforeAnswers ??= this.state.get().connection.host;
     this.#init.onQuestion?.(asked, this.state.get().connection);
+    const isShowLogs = this.state.get().isShowLogs && !this.#isLogUnasked;
+    this.#isLogUnasked = false;
     this.state.change({
+      isShowLogs,
       flow: showQuestion(this.state.get().flow, asked),
       surprisedAt: this.#timeOfSurprise(),
     });

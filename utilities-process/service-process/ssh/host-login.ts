@@ -276,6 +276,7 @@ export class HostLogin {
         const os = getOsFromSoftwareVersion(information.softwareVersion);
         if (os) this.#reportOs(os);
       },
+      userAwaitedCallback: () => delegate.onUserAwaited(),
       connectCallback: ({ text }) => {
         rememberHostKey(host, text);
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
