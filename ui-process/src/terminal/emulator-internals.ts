@@ -117,7 +117,7 @@ export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
   core.browser = { ...core.browser, isMac };
 }
 
-/** The emulator waits for the sign that AltGr types, and would swallow the next key if another has taken the sign. */
+/** The emulator waits for the sign that AltGr types, and would swallow the next key instead. */
 export function forgetAltGr(terminal: Terminal): void {
   coreOf(terminal)._unprocessedDeadKey = false;
 }

@@ -107,6 +107,8 @@ test("every key has exactly one handler, and none is left to the browser", { tim
       { key: "AltGraph", code: "AltRight", keyCode: 225, ctrlKey: true, modifierAltGraph: true },
       { key: "]", code: "Digit9", keyCode: 57, ctrlKey: true, modifierAltGraph: true },
       { key: "c", code: "KeyC", keyCode: 67, ctrlKey: true },
+      { key: "AltGraph", code: "AltRight", keyCode: 225, modifierAltGraph: true },
+      { key: "Enter", code: "Enter", keyCode: 13 },
       { key: "<", code: "IntlBackslash", keyCode: 226, altKey: true },
       { key: "/", code: "Digit7", keyCode: 55, altKey: true, shiftKey: true },
       { key: "6", code: "Numpad6", keyCode: 102, altKey: true },
@@ -116,7 +118,7 @@ test("every key has exactly one handler, and none is left to the browser", { tim
     }
     return takers;
   });
-  assert.deepEqual(onGermanKeyboard, ["\x1d", "\x03", "\x1b<", "\x1b/"]);
+  assert.deepEqual(onGermanKeyboard, ["\x1d", "\x03", "\r", "\x1b<", "\x1b/"]);
 
   await focus(page, "field");
   for (const key of editingKeys) {

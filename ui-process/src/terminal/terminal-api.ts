@@ -47,7 +47,9 @@ import {
   classifyTerminalKey,
   controlCharacterOf,
   isLinkActivation,
+  isModifierKey,
   isPlainCtrlV,
+  typesSign,
 } from "./terminal-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
@@ -570,6 +572,8 @@ export class TerminalApi {
   /** Returns true for a key that must not be sent to the remote. */
   #tryHandleKeyboardEvent(event: KeyboardEvent): boolean {
     if (event.type === "keydown") {
+      // The sign of AltGr has come by now, unannounced if it is on a dead key as the "~" of a Danish keyboard.
+      if (!(typesSign(event) || isModifierKey(event))) forgetAltGr(this.terminal);
       if (
         this.#tryTypeWithAltGr(event) ||
         this.#tryHandleGlobalShortcut(event) ||
@@ -600,7 +604,6 @@ export class TerminalApi {
     if (!sent) return false;
     event.preventDefault();
     event.stopPropagation();
-    forgetAltGr(this.terminal);
     this.type(sent);
     return true;
   }

@@ -34,6 +34,11 @@ const modifierKeys = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "Ca
 /** Whether the key only changes what others mean. The modifier state of its own event may not tell yet. */
 export const isModifierKey = ({ key }: Pick<KeyboardEvent, "key">): boolean => modifierKeys.has(key);
 
+/** Whether the key types a letter or another sign, alone or with AltGr. */
+export const typesSign = (event: KeyboardEvent): boolean =>
+  event.key.length === 1 &&
+  (event.getModifierState("AltGraph") || !(event.ctrlKey || event.altKey || event.metaKey));
+
 /** Whether the emulator scrolls by this key, and sends nothing. */
 export const isScrollingKey = ({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
   (key === "PageUp" || key === "PageDown") && shiftKey && !altKey && !ctrlKey && !metaKey;
