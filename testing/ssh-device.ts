@@ -9,8 +9,10 @@ interface DeviceHabits {
   ident?: string;
   /** By default it lets everybody in. */
   onLogin?(attempt: ssh2.AuthContext, line: DeviceLine): void;
+  /** What the device asks in the terminal before it shows its prompt. */
+  questions?: string[];
   onShell?(line: DeviceLine): void;
-  /** A line was entered at the prompt. */
+  /** A line was entered, at the prompt or as an answer. */
   onCommand?(command: string, line: DeviceLine): void;
 }
 
@@ -28,7 +30,7 @@ export interface SshDevice {
 
 /** Starts a network device: an SSH server that has a prompt, no shell, and runs no commands beside it. */
 export async function startSshDevice(test: TestContext, habits: DeviceHabits = {}): Promise<SshDevice> {
-  const { ident, onLogin = (attempt) => attempt.accept(), onShell, onCommand } = habits;
+  const { ident, onLogin = (attempt) => attempt.accept(), questions = [], onShell, onCommand } = habits;
   const device = { port: 0, logins: 0 };
   const hostKeys = [makeSshKey(test, "ecdsa").privateKey];
   const server = createServer((socket) => {
@@ -44,7 +46,9 @@ export async function startSshDevice(test: TestContext, habits: DeviceHabits = {
           session.on("exec", (_accept, reject) => reject());
           session.on("shell", (accept) => {
             const shell = accept();
-            shell.write("Router>");
+            const open = [...questions];
+            const ask = () => shell.write(open.shift() ?? "Router>");
+            ask();
             onShell?.(line);
             let typed = "";
             shell.on("data", (data: Buffer) => {
@@ -53,7 +57,7 @@ export async function startSshDevice(test: TestContext, habits: DeviceHabits = {
               const commands = typed.split("\r");
               typed = commands.pop()!;
               for (const command of commands) {
-                shell.write("Router>");
+                ask();
                 onCommand?.(command, line);
               }
             });

@@ -4,6 +4,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
+import { canBeDevice } from "#shared/records/protocols.ts";
 import {
   setActiveTerminalCommandStarted,
   setTerminalStartupContextRestorationState,
@@ -32,15 +33,14 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   if (!startupSnippet || (isRunOnce && hasRunOnce.has(mediator))) return void (yield* settle("skipped"));
   if (isRunOnce) hasRunOnce.add(mediator);
 
+  const loggedIn = canBeDevice(connection.protocol) ? untilLoggedIn(mediator) : true;
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
   if (isRestoring || needsPrompt(startupSnippet.script)) yield* call(() => mediator.untilSetUp());
   if (isRestoring) {
     // Without shell integration, the command could be typed into a running program.
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  if (connection.protocol === "telnet" && !(yield* call(untilLoggedIn, mediator))) {
-    return void (yield* settle("canceled"));
-  }
+  if (!(yield* call(() => loggedIn))) return void (yield* settle("canceled"));
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;

@@ -1,6 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Subject } from "#shared/event-stream.ts";
+import { Snippet } from "#shared/records/snippet.ts";
+import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { startProgram } from "#testing/program.ts";
+import { saveHostAt } from "#testing/saved-host.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
+import { untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { untilLoggedIn } from "./until-logged-in.ts";
 
 test("a login that a server asks for in the terminal is over when it shows another prompt", async (t) => {
@@ -22,6 +29,9 @@ test("a login that a server asks for in the terminal is over when it shows anoth
       ["Press any key to continue", "\x1b[2J\x1b[HLogin as: ", "ada\r\n", "ada's password: ", "\r\n# "],
       true,
     ],
+    ["a German server", ["Benutzername: ", "ada\r\n", "Kennwort: ", "\r\n> "], true],
+    ["a French server", ["Nom d'utilisateur : ", "ada\r\n", "Mot de passe : ", "\r\n> "], true],
+    ["a Chinese server", ["用户名：", "ada\r\n", "密码：", "\r\n<web>"], true],
     ["a host whose name looks like a question", ["login: ", "ada\r\n", "ada@login:~$ "], true],
     ["a server without a login", ["> "], true],
     ["a server without a prompt", ["Welcome to the query interface.\r\n"], true],
@@ -30,6 +40,7 @@ test("a login that a server asks for in the terminal is over when it shows anoth
   ];
   for (const [what, printed, isLoggedIn] of sessions) {
     const session = {
+      getShell: async () => undefined,
       terminalApi: { onTypedData: new Subject<string>() },
       onShellOutput: new Subject<string>(),
       onDisconnect: new Subject(),
@@ -57,6 +68,7 @@ test("a script does not get into the line that the user has begun at the prompt"
   const onShellOutput = new Subject<string>();
   let isOver = false;
   const over = untilLoggedIn({
+    getShell: async () => undefined,
     terminalApi: { onTypedData },
     onShellOutput,
     onDisconnect: new Subject(),
@@ -74,4 +86,24 @@ test("a script does not get into the line that the user has begun at the prompt"
   onShellOutput.emit("\r\nswitch>");
   t.mock.timers.tick(1000);
   await over;
+});
+
+test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["User Name:"],
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const snippet = new Snippet({ label: "Look", script: "show version" });
+  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+  await openHosts(
+    page,
+    await saveHostAt(page, "switch", device.port, { username: "admin" }, { startup_snippet }),
+  );
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "User Name:");
+  await page.keyboard.type("ada\n");
+  await untilEqual(() => entered, ["ada", "show version"]);
 });

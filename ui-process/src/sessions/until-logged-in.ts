@@ -4,14 +4,27 @@ import { DisposableStore } from "../base/events/disposable-store.ts";
 import { asksForSecret } from "../terminal/password-prompt.ts";
 
 interface Session {
+  /** Gives a name only if the other end is a real shell. */
+  getShell(): Promise<string | undefined>;
   terminalApi: { onTypedData: Stream<string> };
   onShellOutput: Stream<string>;
   onDisconnect: Stream<unknown>;
   onError: Stream<unknown>;
 }
 
+const englishNames = "(?:login(?: as| id| name)?|user(?: ?(?:name|id))?|account(?: name)?)";
+/** What the name of a user is called in other languages, without the endings that vary. */
+const foreignNames = [
+  "benutzer|anmeld|identifiant|utilisateur|connexion|usuari|usuário|nombre|utilizador|utente|gebruiker|brug[ae]r|bruk[ae]r",
+  "logind|logg inn|användar|inloggning|käyttäjä|tunnus|użytkowni|uživatel|přihlašovací|používateľ|prihlasovacie",
+  "felhasznál|bejelentkez|utilizator|autentificare|kullanıcı|giriş|korisni|uporabni|đăng nhập|χρήστη|пользовател|логин",
+  "користувач|потребител|корисни|用户|用戶|登录|登入|使用者|账号|帳號|ユーザ|ログイン|사용자|로그인|المستخدم|משתמש",
+].join("|");
 /** The answer may be shown behind it. A prompt such as "ada@login:~$" is none. */
-const loginQuestion = /(?:login(?: as| id| name)?|user(?: ?(?:name|id))?|account(?: name)?)\s*:(?:\s.*)?$/i;
+const loginQuestion = new RegExp(
+  `(?:${englishNames}\\s*|(?:${foreignNames})[\\p{L}\\p{M} ]*)(?::(?:\\s.*)?|：.*)$`.normalize("NFC"),
+  "iu",
+);
 /** What some devices show before they ask for the login. */
 const keyQuestion = /\bany key\b|\bpress (?:the )?<?(?:return|enter)\b/i;
 /** How much of the output is kept; it must hold a prompt. */
@@ -23,11 +36,13 @@ const GREETING_REST_MS = 10_000;
 /** A server that says nothing for this long asks for no login. */
 const LONGEST_SILENCE_MS = 30_000;
 
-const isForUser = (line: string) => loginQuestion.test(line) || keyQuestion.test(line) || asksForSecret(line);
+const isForUser = (line: string) =>
+  loginQuestion.test(line.normalize("NFC")) || keyQuestion.test(line) || asksForSecret(line);
 
 /**
- * A Telnet server asks for the login in the terminal, and would take a script for the answers. Settles when it asks for
- * something else, and the user is not typing a line there; the result is false if the session ends before that.
+ * A Telnet server asks for the login in the terminal, as some devices do even after that of SSH, and would take a script
+ * for the answers. Settles when it turns out to be a shell, or asks for something else and the user is not typing a line
+ * there; the result is false if the session ends before that.
  */
 export function untilLoggedIn(session: Session): Promise<boolean> {
   return new Promise((resolve) => {
@@ -57,6 +72,7 @@ export function untilLoggedIn(session: Session): Promise<boolean> {
       isTyping = !keys.endsWith("\r");
       if (!isTyping) rest = setTimeout(end, LONGEST_SILENCE_MS, true);
     };
+    void session.getShell().then((shell) => shell !== undefined && end(true));
     listeners
       .add(session.terminalApi.onTypedData.subscribe(takeTyping))
       .add(session.onShellOutput.subscribe(takeOutput))
