@@ -270,8 +270,10 @@ export class SshClient {
     await once(this.#socket, "connect");
     if (proxy) await passProxy(this.#socket, proxy, host, port);
     this.#isUnheard = true;
-    this.#socket.once("data", (greeting) => {
-      this.#isUnheard = greeting.toString().startsWith("Exceeded MaxStartups");
+    this.#socket.once("data", (data) => {
+      const [greeting] = /^[ -~]{0,200}/.exec(data.toString("latin1"))!;
+      if (greeting && !greeting.startsWith("SSH-")) this.#options.logger.user(`The server says: ${greeting}`);
+      this.#isUnheard = noRoom.test(greeting);
     });
     sendTogether(this.#socket);
     let serverOffer = (): string[] => [];
@@ -483,6 +485,9 @@ export class SshClient {
     for (const fail of this.#pending) fail(reason);
   }
 }
+
+/** How OpenSSH says that too many are logging in, before and since its version 9.8. */
+const noRoom = /^(?:Exceeded MaxStartups|Not allowed at this time)/;
 
 const closed = () => new SshError("The connection was closed", 1);
 

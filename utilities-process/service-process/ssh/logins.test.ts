@@ -303,6 +303,22 @@ test("a login for which the server has no room at the moment is tried again", as
   assert.equal((await result).data, "in\n");
 });
 
+test("a newer server that says so in other words is called again, too", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  let calls = 0;
+  const server = createServer((socket) => {
+    socket.on("error", () => {});
+    if (calls++ === 0) socket.end("Not allowed at this time\r\n");
+    else socket.pipe(connect(sshd.port, "127.0.0.1")).pipe(socket);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  t.after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const { connection, log } = testConnection(t, { ...host, ssh_config: { ...host.ssh_config, port } });
+  assert.equal((await makeSshProvider(t).exec(connection, "echo in")).data, "in\n");
+  assert.match(log.join("\n"), /The server says: Not allowed at this time\n/);
+});
+
 test("a port of another service is called only once", async (t) => {
   let calls = 0;
   const mailServer = createServer((socket) => {
