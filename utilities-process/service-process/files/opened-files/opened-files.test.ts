@@ -169,23 +169,27 @@ test(
   "a colleague's file, which has to be written in place, loses no later save without a question either",
   needsRoot("to give a file to somebody else"),
   async (t) => {
-    const { open, files } = await startFiles(t);
+    const { open, files, client } = await startFiles(t);
     // Its users may write the file, but cannot give another one to its owner.
     const program = "setpriv --bounding-set=-chown,-fowner /usr/lib/openssh/sftp-server";
     const { sshd, privateKey } = await startTestHost(t, [`ForceCommand ${program}`]);
     const relay = await startTcpRelay(t, sshd.port);
     const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
-    const { folder } = await open(host, { shared: "first" });
+    const remote = await open(host, { shared: "first" });
+    const { folder } = remote;
     const place = join(folder.path, "shared");
     chownSync(place, 1234, 1234);
     const text = "x".repeat(800_000);
-    for (const behavior of ["skip", "replace"] as const) {
+    const uploadText = async (behavior: TransferBehavior) => {
       const opening = await files.download(folder, "shared", "the host");
       assert.deepEqual(await run(opening), []);
       const { path } = opening.description.destination;
       writeFileSync(join(path, "shared"), text);
       const file = { tempDirectoryPath: path, filename: "shared" };
-      const transfer = await files.upload(file, folder, answering({ shared: behavior }));
+      return files.upload(file, folder, answering({ shared: behavior }));
+    };
+    for (const behavior of ["skip", "replace"] as const) {
+      const transfer = await uploadText(behavior);
       const halfway = relay.holdAfter(300_000);
       const failures = run(transfer);
       await halfway;
@@ -194,6 +198,22 @@ test(
       assert.deepEqual(await failures, behavior === "skip" ? ["closed"] : []);
       assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "meanwhile" : text });
       assert.equal(statSync(place).uid, 1234);
+    }
+
+    // A part that an upload has left is nobody's work, but what somebody has repaired since is.
+    for (const repaired of [undefined, "repaired"]) {
+      writeFileSync(place, "first");
+      const transfer = await uploadText("skip");
+      const halfwayInPlace = relay.holdAfter(1_200_000);
+      const failures = run(transfer);
+      await halfwayInPlace;
+      relay.cut();
+      assert.match((await failures).join(), /the file now holds only a part/);
+      await remote.finished;
+      if (repaired) writeFileSync(place, repaired);
+      await remote.reconnect(testConnection(t, host).connection, client);
+      assert.deepEqual(await run(transfer), repaired ? ["closed"] : []);
+      assert.deepEqual(readTree(folder.path), { shared: repaired ?? text });
     }
   },
 );

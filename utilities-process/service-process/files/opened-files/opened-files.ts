@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
-import { makeFileEntry } from "#shared/files/file-entry.ts";
+import { isRegularFile, makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
 import {
@@ -12,6 +12,7 @@ import {
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { modeFor } from "../transfers/file-copier.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
+import { isBeginningOf } from "./is-beginning-of.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
 
@@ -146,12 +147,18 @@ export class OpenedFiles {
     const version = watcher.version;
     const { filename, tempDirectoryPath } = file;
     const origin = readOrigin(tempDirectoryPath);
-    const findRemoteVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
+    const findRemote = () => destination.client.getAttrs(remotePath);
     let replaceable = origin?.remoteVersion;
-    const mayReplace = async () => {
+    const mayReplace = async (isCutShort = false) => {
       if (!origin) return true;
-      const remoteVersion = await findRemoteVersion();
+      const remote = await findRemote();
+      const remoteVersion = remoteVersionOf(remote);
       if (remoteVersion === replaceable) return true;
+      // Nobody would miss what the last try has left there, but somebody may have repaired the file since.
+      const mayBePart = isCutShort && remote && isRegularFile(remote);
+      if (mayBePart && (await isBeginningOf([destination, remotePath], [source, filename], remote.size))) {
+        return true;
+      }
       const question = {
         text: filename,
         isSingle: true,
@@ -170,7 +177,7 @@ export class OpenedFiles {
     let isSkipped = false;
     const beforeEnd = async () => {
       if (!origin || isSkipped) return;
-      const remoteVersion = await findRemoteVersion().catch(() => origin.remoteVersion);
+      const remoteVersion = await findRemote().then(remoteVersionOf, () => origin.remoteVersion);
       saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
     };
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {

@@ -24,8 +24,11 @@ const DEFAULT_MODE = 0o644;
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
-  /** Asked when an old file was changed while the new one was on its way. */
-  mayReplace?: () => Promise<boolean>;
+  /**
+   * Asked when an old file was changed while the new one was on its way, and before a retry. `isCutShort` tells that the
+   * last run may have left a part of the new file in its place.
+   */
+  mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
 }
 
 interface Source {

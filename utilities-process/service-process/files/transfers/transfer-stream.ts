@@ -75,7 +75,7 @@ export class TransferStream {
   /** How items have failed of which the user wants to hear no more. */
   #passedOver = new Set<string>();
   #requestTransfer: RequestTransfer | undefined;
-  #mayReplace: (() => Promise<boolean>) | undefined;
+  #mayReplace: WritingOptions["mayReplace"];
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
@@ -96,8 +96,8 @@ export class TransferStream {
     this.#requestTransfer = requestTransfer;
     this.#mayReplace =
       mayReplace &&
-      (async () => {
-        if (await mayReplace()) return true;
+      (async (isCutShort) => {
+        if (await mayReplace(isCutShort)) return true;
         void this.close();
         return false;
       });
@@ -264,13 +264,12 @@ export class TransferStream {
     }
   }
 
-  /** An old file that the last run has cut short holds nothing that anybody would miss. */
   async #mayRunAgain(): Promise<boolean> {
-    const hasCutShort = this.#failures.values().some((error) => error instanceof CutShortError);
-    if (!this.#mayReplace || this.#toTransfer.files.size === 0 || hasCutShort) return true;
+    if (!this.#mayReplace || this.#toTransfer.files.size === 0) return true;
+    const isCutShort = this.#failures.values().some((error) => error instanceof CutShortError);
     await this.#writer.removeLeftovers();
     // What cannot be found out fails the run, too.
-    return this.#mayReplace().catch(() => true);
+    return this.#mayReplace(isCutShort).catch(() => true);
   }
 
   /** Gives the nodes whose failures end the run. */
