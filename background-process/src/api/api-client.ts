@@ -183,6 +183,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
         });
       const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
+      if (status in eventsByStatus && !isServicesOwn(response))
+        throw new Error("Somebody else has refused the request.");
       this.addresses.contact.note(!isUnavailable(status));
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
       if (!isSuccess(status)) {
@@ -227,6 +229,12 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     }
   }
 }
+
+/**
+ * The service explains its refusals. A proxy or firewall on the way refuses with a page of its own, which tells nothing
+ * of the session or the user's rights.
+ */
+const isServicesOwn = (response: CloudResponse) => attempt(() => parseJson(response)).ok;
 
 /** What a proxy answers for a service that is down. */
 const isUnavailable = (status: number) => status >= 502 && status <= 504;

@@ -105,11 +105,18 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   assert.equal(silent.message, "Connection was closed too soon.");
 
   let body = "no json";
-  const server = createServer((_, response) => response.end(body)).listen(0, "127.0.0.1");
+  let status = 200;
+  const server = createServer((_, response) => response.writeHead(status).end(body)).listen(0, "127.0.0.1");
   t.after(() => server.close());
   await once(server, "listening");
   const rubbish = connectToCloud({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
   assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
+  // A proxy that refuses knows nothing of the user's session and rights.
+  const events: string[] = [];
+  for (const name of Object.values(ApiEventNames)) rubbish.api.on(name, () => events.push(name));
+  for (status of [401, 403]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
+  assert.deepEqual([events, rubbish.api.addresses.contact.isAnswering], [[], false]);
+  status = 200;
   body = `{"account":{"user_id":"7"}}`;
   assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
 
