@@ -3,34 +3,48 @@ import { hasStatus } from "#shared/failure.ts";
 import { FAILURE, sftpAnswer } from "./sftp-answer.ts";
 
 type Request = (answer: (error: Error | undefined, handle: Buffer) => void) => void;
+type Purpose = "listing" | "reading" | "writing";
+
+interface Waiting {
+  purpose: Purpose;
+  take: () => void;
+}
 
 const TRIES = 3;
-/** Two copies can each wait for what the other one has open. */
-const PATIENCE_MS = 10_000;
 
 /**
  * The files and folders that are open on one channel. Some servers let only a few be open at once, and refuse any further
- * one without a reason. That one is then asked for again once others are closed.
+ * one without a reason. That one is then asked for again once others are closed, however long a slow line takes.
+ *
+ * A file that is read can wait for a place on another host, so such files never take the last place. Else two hosts that
+ * copy to each other could wait for ever.
  */
 export class SftpHandles {
   #sftp: SFTPWrapper;
-  #openCount = 0;
+  /** Since the channel was opened. */
+  #openedCount = 0;
+  #closedCount = 0;
   /** Counts also those that the server has not answered yet. */
   #takenCount = 0;
+  #readCount = 0;
+  #read = new Set<Buffer>();
   #limit = Number.POSITIVE_INFINITY;
-  #waiting = new Set<() => void>();
+  #waiting: Waiting[] = [];
+  /** Keeps the last place from files that are read until the limit is known. */
+  #reserve: Promise<Buffer | undefined> | undefined;
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
   }
 
-  async open(request: Request): Promise<Buffer> {
+  async open(purpose: Purpose, request: Request): Promise<Buffer> {
+    if (purpose === "reading") this.#reserve ??= this.#openStart().catch(() => undefined);
     for (let triesLeft = TRIES; ; triesLeft--) {
-      await this.#takePlace();
+      await this.#takePlace(purpose);
       // What is open when the answer arrives says little: the server may have refused long before.
       const isAlone = this.#takenCount === 1;
       try {
-        return await this.#ask(request);
+        return await this.#ask(purpose, request);
       } catch (error) {
         if (triesLeft === 1 || !hasStatus(error, FAILURE) || isAlone) throw error;
         await this.#findLimit();
@@ -41,51 +55,70 @@ export class SftpHandles {
   /** Settles with the server's answer. What is opened next may rely on the place at once. */
   close(handle: Buffer): Promise<void> {
     const closed = sftpAnswer((answer) => this.#sftp.close(handle, answer as never));
-    this.#openCount--;
-    this.#leavePlace();
+    this.#closedCount++;
+    this.#leavePlace(this.#read.delete(handle) ? "reading" : "writing");
     return closed;
   }
 
-  #ask(request: Request): Promise<Buffer> {
+  #ask(purpose: Purpose, request: Request): Promise<Buffer> {
     return sftpAnswer<Buffer>((answer) =>
       request((error, handle) => {
-        if (error) this.#leavePlace();
-        else this.#openCount++;
+        if (error) {
+          this.#leavePlace(purpose);
+        } else {
+          this.#openedCount++;
+          if (purpose === "reading") this.#read.add(handle);
+        }
         answer(error, handle);
       }),
     );
   }
 
   /** A server that has no place left refuses even the folder in which it has started. */
-  async #findLimit(): Promise<void> {
-    const count = Math.max(this.#openCount, 1);
+  #openStart(): Promise<Buffer> {
     this.#takenCount++;
+    return this.#ask("listing", (answer) => this.#sftp.opendir(".", answer as never));
+  }
+
+  async #findLimit(): Promise<void> {
+    const closedBefore = this.#closedCount;
     try {
-      const handle = await this.#ask((answer) => this.#sftp.opendir(".", answer as never));
-      this.close(handle).catch(() => {});
+      this.#closeQuietly(await this.#openStart());
     } catch (error) {
-      if (hasStatus(error, FAILURE)) this.#limit = Math.min(this.#limit, count);
+      if (!hasStatus(error, FAILURE)) return;
+      this.#limit = Math.max(Math.min(this.#limit, this.#openedCount - closedBefore), 1);
+      void this.#reserve?.then((handle) => handle && this.#closeQuietly(handle));
+      this.#reserve = Promise.resolve(undefined);
     }
   }
 
-  #takePlace(): Promise<void> {
+  #closeQuietly(handle: Buffer): void {
+    this.close(handle).catch(() => {});
+  }
+
+  #takePlace(purpose: Purpose): Promise<void> {
     return new Promise((resolve) => {
-      let timer: NodeJS.Timeout | undefined;
       const take = () => {
-        clearTimeout(timer);
-        this.#waiting.delete(take);
         this.#takenCount++;
+        if (purpose === "reading") this.#readCount++;
         resolve();
       };
-      if (this.#takenCount < this.#limit) return take();
-      this.#waiting.add(take);
-      timer = setTimeout(take, PATIENCE_MS);
+      if (this.#hasPlace(purpose)) take();
+      // A user who looks at a folder does not wait for all files of a copy.
+      else if (purpose === "listing") this.#waiting.unshift({ purpose, take });
+      else this.#waiting.push({ purpose, take });
     });
   }
 
-  #leavePlace(): void {
+  #hasPlace(purpose: Purpose): boolean {
+    if (this.#takenCount >= this.#limit) return false;
+    return purpose !== "reading" || this.#readCount < Math.max(this.#limit - 1, 1);
+  }
+
+  #leavePlace(purpose: Purpose): void {
     this.#takenCount--;
-    const [next] = this.#waiting;
-    if (next && this.#takenCount < this.#limit) next();
+    if (purpose === "reading") this.#readCount--;
+    const next = this.#waiting.findIndex(({ purpose }) => this.#hasPlace(purpose));
+    if (next >= 0) this.#waiting.splice(next, 1)[0]!.take();
   }
 }

@@ -45,7 +45,7 @@ export class Sftp {
 
   /** All entries but "." and "..". After an abort, nothing more is requested. */
   async listDir(path: string, signal?: AbortSignal): Promise<SftpEntry[]> {
-    const handle = await this.#handles.open((answer) => this.#sftp.opendir(path, answer));
+    const handle = await this.#handles.open("listing", (answer) => this.#sftp.opendir(path, answer));
     const entries: SftpEntry[] = [];
     let letters = 0;
     try {
@@ -212,7 +212,9 @@ export class Sftp {
     expectedSize?: number,
   ): Promise<SftpFile> {
     const start = performance.now();
-    const handle = await this.#handles.open((answer) => this.#sftp.open(path, flags, attributes, answer));
+    const handle = await this.#handles.open(flags === "r" ? "reading" : "writing", (answer) =>
+      this.#sftp.open(path, flags, attributes, answer),
+    );
     this.#pacer.noteRoundTrip(performance.now() - start);
     return new SftpFile(
       { sftp: this.#sftp, handles: this.#handles, pacer: this.#pacer },

@@ -8,6 +8,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
+import type { FileSession } from "#shared/files/file-session.ts";
 import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
@@ -67,10 +68,11 @@ test("a tree goes to one host, to a second and back, and stays the same", async 
   assert.deepEqual(readdirSync(dropped.currentPath), ["back\\slash", "many"]);
 });
 
+const FEW_FILES = ['ForceCommand sh -c "ulimit -n 10; exec /usr/lib/openssh/sftp-server"'];
+
 test("a tree is copied and deleted also where a server lets only a few files be open at once", async (t) => {
   const { open, prepare } = await startFiles(t);
-  const program = 'sh -c "ulimit -n 10; exec /usr/lib/openssh/sftp-server"';
-  const { host } = await startTestHost(t, [`ForceCommand ${program}`]);
+  const { host } = await startTestHost(t, FEW_FILES);
   const tree = Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`top/${n % 50}/${n}`, `file ${n}`]));
   const [from, between, to] = [await open("local", tree), await open(host), await open("local")];
   assert.deepEqual(await run(await prepare(from, ["top"], between)), []);
@@ -78,6 +80,18 @@ test("a tree is copied and deleted also where a server lets only a few files be 
   assert.deepEqual(readTree(to.currentPath), tree);
   await between.delete(["top"]);
   assert.deepEqual(readTree(between.currentPath), {});
+});
+
+test("two such servers can copy to each other at the same time", { timeout: 60_000 }, async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const sessions = ["one", "other"].map(async (top) => {
+    const tree = Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`${top}/${n}`, `file ${n}`]));
+    return open((await startTestHost(t, FEW_FILES)).host, tree);
+  });
+  const [here, there] = (await Promise.all(sessions)) as [FileSession, FileSession];
+  const copies = [await prepare(here, ["one"], there), await prepare(there, ["other"], here)];
+  assert.deepEqual(await Promise.all(copies.map((copy) => run(copy))), [[], []]);
+  assert.deepEqual(readTree(here.currentPath), readTree(there.currentPath));
 });
 
 test("an absolute link of a host stays absolute, also where a relative text would be as long", async (t) => {
