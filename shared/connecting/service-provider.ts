@@ -22,7 +22,8 @@ export interface ServiceProvider {
 /** A provider whose sessions can be recorded. Output is buffered until one of these methods decides. */
 export interface RecordingProvider {
   keepSessionLog(connection: Connection): void;
-  discardSessionLog(connection: Connection): void;
+  /** Ends a recording; an erased one leaves nothing of its log. */
+  discardSessionLog(connection: Connection, options: { isErased: boolean }): Promise<void>;
 }
 
 export interface ExecResult {

@@ -15,7 +15,8 @@ import type {
 export const MESSAGE_EVENT = "message";
 export const ABORT_EVENT = "abort";
 
-export type SessionLogDecision = "keep" | "discard";
+/** To erase a recording also removes what is in its log already. */
+export type SessionLogDecision = "keep" | "discard" | "erase";
 
 export interface ClientPayloads {
   exec: { execId: string; connectionId: string; command: string; connection: TransferableConnection };

@@ -76,8 +76,8 @@ export class ServiceProcessProvider implements ServiceProvider, RecordingProvide
     this.#sessionLogs.keep(connection);
   }
 
-  discardSessionLog(connection: Connection): void {
-    this.#sessionLogs.discard(connection);
+  discardSessionLog(connection: Connection, options: { isErased: boolean }): Promise<void> {
+    return this.#sessionLogs.discard(connection, options);
   }
 
   closeAllServices(): void {

@@ -149,7 +149,7 @@ export class ServiceProcessServer {
     const connection = this.#connections.get(connectionId);
     if (!connection) return;
     if (action === "keep") this.#provider.keepSessionLog(connection);
-    else this.#provider.discardSessionLog(connection);
+    else void this.#provider.discardSessionLog(connection, { isErased: action === "erase" });
   }
 
   #portForwarding(request: ClientPayloads["portForwarding"]): void {

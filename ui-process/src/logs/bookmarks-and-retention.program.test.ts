@@ -146,11 +146,16 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
     assert.ok(existsSync(join(here, await nameOf("finished"))));
     await turnOff("Disable Logs");
     await row.getByRole("button", { name: "Disabled" }).waitFor();
-    await settings.close();
-
+    // What a running session shows in the meantime is not recorded, even if the logs are on again when it ends.
+    await untilEqual(() => existsSync(join(here, open)), false);
     await page.bringToFront();
     assert.equal(await runOnce(page, "echo alive"), "alive");
+    await first.ask("UPDATE_VAULT_LOG_SETTINGS", { vaultId: null, enabled: true });
     await closeTab(page);
+    await untilEqual(async () => (await untilEntry(page, "open")).session_log_data, null);
+    await turnOff("Disable Logs");
+    await settings.close();
+    await page.bringToFront();
     await untilEqual(
       () => [filesIn(here), filesIn(there), filesIn(join(folder, "logs")).length],
       [kept, kept, 1],

@@ -1,4 +1,4 @@
-type SessionLogDecision = "keep" | "discard";
+import type { SessionLogDecision } from "#shared/service-protocol/messages.ts";
 
 /** By connection id: whether its session log is kept. The question and the decision may come in either order. */
 const pendingDecisions = new Map<number | string, PromiseWithResolvers<SessionLogDecision>>();

@@ -40,7 +40,11 @@ import {
   getTerminal,
   selectTabByTerminalId,
 } from "#shared/state/terminals-selectors.ts";
-import { defaultTeamKeySelector, sessionLogRulesSelector } from "#shared/state/vaults.ts";
+import {
+  defaultTeamKeySelector,
+  logSettingsSelector,
+  sessionLogRulesSelector,
+} from "#shared/state/vaults.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { type AttemptInit, ConnectionAttempt } from "../connection-flow/connection-attempt.ts";
@@ -97,7 +101,8 @@ export class ConnectionController {
   /** The host as it was at the latest session, to whose vault the log belongs. */
   #loggedHost: Host;
   #isRecorded = false;
-  #savedHosts: unknown;
+  /** The parts of the state by which it was last decided that the recording goes on. */
+  #judgedBy: readonly unknown[] = [];
   readonly #onJudged = new Subject<Verdict>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
@@ -205,18 +210,32 @@ export class ConnectionController {
 
   /**
    * Ends the recording of a running session whose host leaves a shared vault: whoever may view that must not be shown
-   * what happens on the host from now on.
+   * what happens on the host from now on. Where a vault's logs are turned off, this one goes, too.
    */
   readonly #followVault = (): void => {
     const { dispatch, getState } = this.#store;
     const state = getState();
-    if (!this.#isRecorded || !this.mediator.isShellReady || state.entities.hosts === this.#savedHosts) return;
-    this.#savedHosts = state.entities.hosts;
+    const settings = logSettingsSelector(state);
+    const judgedBy = [state.entities.hosts, settings];
+    if (
+      !this.#isRecorded ||
+      !this.mediator.isShellReady ||
+      judgedBy.every((part, index) => part === this.#judgedBy[index])
+    )
+      return;
+    this.#judgedBy = judgedBy;
+    // A replay only shows a log.
+    if (this.mediator.currentConnection?.protocol === "session-log") return;
     const { id, host } = this.connection;
-    const saved = hostByIdSelector(state, host.local_id);
     const defaultTeamKey = defaultTeamKeySelector(state);
-    const wasPersonal = vaultKeyOf(this.#loggedHost, defaultTeamKey) === null;
-    if (!saved || wasPersonal || sameVault(saved, this.#loggedHost, defaultTeamKey)) return;
+    const vaultKey = vaultKeyOf(this.#loggedHost, defaultTeamKey);
+    if (settings.some(({ encryptionKeyId, enabled }) => encryptionKeyId === vaultKey && !enabled)) {
+      this.#isRecorded = false;
+      sessionLogSignals.settle(id, "erase");
+      return;
+    }
+    const saved = hostByIdSelector(state, host.local_id);
+    if (!saved || vaultKey === null || sameVault(saved, this.#loggedHost, defaultTeamKey)) return;
     this.#isRecorded = false;
     sessionLogSignals.settle(id, "discard");
     const reason = "Its host has moved to another vault.";
@@ -226,7 +245,8 @@ export class ConnectionController {
   /** The next session is recorded for the vault in which its host is by then. */
   #withLogOfItsVault(state: RootState, connection: Connection): Connection {
     const { id, host } = connection;
-    if (sameVault(host, this.#loggedHost, defaultTeamKeySelector(state))) return connection;
+    const canGoOn = this.#isRecorded || !this.wasEstablished;
+    if (canGoOn && sameVault(host, this.#loggedHost, defaultTeamKeySelector(state))) return connection;
     const moved = connection.clone({ sessionLogData: null });
     setupSessionLog(moved, sessionLogRulesSelector(state));
     // The former log has the connection's own name.

@@ -1,3 +1,5 @@
+import { rm } from "node:fs/promises";
+import { sessionLogPath } from "#native/libvellmar/session-log-path.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { hasSessionLogData } from "#shared/connecting/session-log-data.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -42,10 +44,15 @@ export class SessionLogRegistry {
     else logger.info("session log kept with no buffer");
   }
 
-  discard(connection: Connection): void {
+  async discard(connection: Connection, { isErased }: { isErased: boolean }): Promise<void> {
     if (!hasSessionLogData(connection)) return;
     const { name } = connection.sessionLogData;
-    void this.#buffers.get(name)?.discard();
+    const buffer = this.#buffers.get(name);
     this.#buffers.delete(name);
+    await buffer?.discard();
+    if (!isErased) return;
+    await rm(sessionLogPath(name), { force: true }).catch((error) =>
+      logger.exception("A session log could not be erased", error),
+    );
   }
 }
