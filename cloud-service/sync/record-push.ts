@@ -163,7 +163,11 @@ export class RecordPush {
 
     const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
-    if (!this.#countsAt(place, set, relations)) return void this.#leaveOut(set, id, "refused");
+    if (!this.#countsAt(place, set, relations)) {
+      // Once the device has heard where the subject of a new statement lies now, it sends the statement there.
+      const { changed_at = 0 } = this.#findSubject(set, relations) ?? {};
+      return void this.#leaveOut(set, id, !stored && changed_at >= this.#sender.since ? "newer" : "refused");
+    }
     this.#cutAstray(set, id, relations, place, stored);
     const keyId = reach.keyIdAt(place);
     const fields = keyId ? { ...plainFieldsOf(record), is_shared: true, encrypted_with: keyId } : record;
@@ -190,11 +194,14 @@ export class RecordPush {
         const isMove = place !== undefined && !samePlace(stored, place);
         const verdict = this.#judge(set, stored, place, record);
         const isCurrent = verdict === "taken" && isLatest(record.updated_at, stored);
-        return { set, id: stored.id, isMove, isCurrent, verdict };
+        return { set, id: stored.id, stored, isMove, isCurrent, verdict };
       }),
     );
-    if (!known.some(({ isMove }) => isMove) || !known.some(({ verdict }) => verdict === "newer"))
-      return false;
+    const moved = known.filter(({ isMove }) => isMove).map(({ stored }) => stored);
+    const unheard = this.#findUnheardStatements(moved);
+    const isBehind = unheard.length > 0 || known.some(({ verdict }) => verdict === "newer");
+    if (moved.length === 0 || !isBehind) return false;
+    for (const { set_name, id } of unheard) this.#leaveOut(set_name, id, "newer");
     for (const { set, id, isCurrent, verdict } of known) {
       // There is nothing to merge, and what is sent again as it is would count as merged.
       if (isCurrent) this.postponed.add(relationText(set, id));
@@ -203,6 +210,23 @@ export class RecordPush {
     for (const set of setNames)
       for (const id of deleted[set] ?? []) this.postponed.add(relationText(set, id));
     return true;
+  }
+
+  /** What others have said of these records since the device last heard of them, such as with which login one is opened. */
+  #findUnheardStatements(about: readonly StoredRecord[]): { set_name: SyncSetName; id: number }[] {
+    const ids = new Set(about.map(({ id }) => id));
+    const places = new Map(about.map((place) => [`${place.account_id}/${place.vault_id}`, place]));
+    return [...places.values()].flatMap(({ account_id, vault_id }) =>
+      Object.entries(subjectRelations).flatMap(([set, relation]) =>
+        this.#database
+          .all(
+            `SELECT id, set_name, body ->> ? AS subject FROM records
+             WHERE account_id IS ? AND vault_id IS ? AND changed_at >= ? AND set_name = ? AND body IS NOT NULL`,
+            ...[`$.${relation}.id`, account_id, vault_id, this.#sender.since, set],
+          )
+          .filter(({ subject }) => ids.has(subject)),
+      ),
+    ) as { set_name: SyncSetName; id: number }[];
   }
 
   #delete(set: SyncSetName, id: number): void {
@@ -259,13 +283,16 @@ export class RecordPush {
   /** A record that only says something about another one says it in that one's vault. */
   #countsAt(place: Place, set: SyncSetName, relations: Resolved): boolean {
     if (ownLinkSets.has(set)) return place.vault_id === null;
-    const subject = relations[subjectRelations[set] ?? ""] as Target | null | undefined;
-    if (!subject) return true;
-    const target = findRecord(this.#database, subject.id);
+    const target = this.#findSubject(set, relations);
     // Settings that the device has yet to merge follow their chain with its next push.
     return (
       !target || samePlace(target, place) || Boolean(this.newer.get(target.set_name)?.includes(target.id))
     );
+  }
+
+  #findSubject(set: SyncSetName, relations: Resolved): StoredRecord | undefined {
+    const subject = relations[subjectRelations[set] ?? ""] as Target | null | undefined;
+    return subject ? findRecord(this.#database, subject.id) : undefined;
   }
 
   /**

@@ -62,18 +62,24 @@ function vaultOfLogin({ attributes }: SyncModel): VaultConfig {
 }
 
 /**
- * Lets the login of a host or group follow it that the user has moved while somebody else gave it that login, as when one
- * takes a host out of its group and the other moves the group. Whoever moves a record takes along only what they know.
+ * Lets the login of a host or group follow it that one device has moved while another gave it that login, as when one takes
+ * a host out of its group and the other moves the group. Whoever moves a record takes along only what they know, and whoever
+ * gives it a login does so where they know it.
  */
 export function placeLeftLogins(collections: Collections): void {
-  for (const owner of [...collections.hosts.delayedModels, ...collections.groups.delayedModels]) {
-    const left = owner.attributes.edit?.base;
-    if (!left || sameVault(left, owner.attributes)) continue;
-    for (const key of ["ssh_config", "telnet_config"] as const) {
-      const config = findTarget(collections, owner, key)?.attributes;
-      if (config && !findPlacedLink(collections, key, config, owner))
-        placeLeftLogin(collections, key, config, left, vaultOfLogin(owner));
-    }
+  for (const key of ["ssh_config", "telnet_config"] as const) {
+    const place = (config: SyncModel | undefined, left: StoredRow | undefined) => {
+      const owner = config && left && findOwner(collections, key, config.attributes);
+      if (!owner || sameVault(left, owner.attributes)) return;
+      if (!findPlacedLink(collections, key, config.attributes, owner))
+        placeLeftLogin(collections, key, config.attributes, left, vaultOfLogin(owner));
+    };
+    for (const owner of [...collections.hosts.delayedModels, ...collections.groups.delayedModels])
+      place(findTarget(collections, owner, key), owner.attributes.edit?.base);
+    const configs = collections[`${key}s`];
+    for (const config of [...configs.delayedModels]) place(config, config.attributes.edit?.base);
+    for (const { attributes } of [...collections[`${key}_identities_shared`].delayedModels])
+      if (!attributes.id) place(configs.findById(attributes[key] as Reference), attributes);
   }
 }
 

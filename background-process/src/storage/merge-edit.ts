@@ -1,10 +1,10 @@
 import { deepEqual } from "#shared/deep-equal.ts";
 import { placeRelations } from "#shared/records/relations.ts";
-import { sameVault } from "#shared/records/vault.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
 import { ownFields } from "./collections.ts";
 import { type Reference, referencesIn } from "./reference.ts";
-import { counts } from "./relations-in-force.ts";
+import { counts, findTarget } from "./relations-in-force.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
@@ -78,7 +78,10 @@ export function fieldsToKeep(
     }
     if (parts.has(relation) && (hasOurVault || (hasMoved && isOurs))) {
       const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
-      for (const target of left) collections[into].save(target, vault);
+      for (const target of left) {
+        if (into === "proxies") moveLogin(collections, target, vault);
+        collections[into].save(target, vault);
+      }
     }
     // A record that others have moved with its group stays there: what it has inherited does not go along without it.
     if (hasMoved && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation]) continue;
@@ -88,6 +91,13 @@ export function fieldsToKeep(
     }
   }
   return kept;
+}
+
+/** A login that a proxy has for itself, and that was shared with it, goes along. */
+function moveLogin(collections: Collections, proxy: SyncModel, vault: Partial<StoredRow>): void {
+  const login = findTarget(collections, proxy, "identity");
+  const isShared = login && !login.attributes.is_visible && vaultKeyOf(login.attributes) !== null;
+  if (isShared && sameVault(login.attributes, proxy.attributes)) collections.identities.save(login, vault);
 }
 
 /**

@@ -179,6 +179,37 @@ test("a host keeps its login, and another one stays deleted, when a move to anot
   }
 });
 
+test("a host keeps the login, or that of its proxy, which it gets on one device while another moves it", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  await here.createVault("Other", [here, "Editor"]);
+  const there = await Teammate.signIn(t, service, here.email);
+  const identity = { is_visible: false, username: "root", password: "secret" };
+  const gifts = { login: { identity }, proxy: { proxy: { hostname: "proxy", port: 8080, identity } } };
+  const place = { ...here.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+  const cases = Object.entries(gifts).flatMap(([name, gift]) =>
+    [here, there].map((first) => ({
+      label: `${name}, first ${first === here ? "moved" : "given"}`,
+      gift,
+      first,
+    })),
+  );
+  for (const { label, gift, first } of cases) {
+    await here.store.setHost(new Host({ ...place, label, ssh_config: {} }));
+    for (const device of [here, there]) await device.sync();
+    const find = ({ store }: Teammate) => store.getHosts().find((host) => host.label === label)!;
+    await moveRecords(here.store, here.inVault("Other"), [find(here)]);
+    await there.store.setHost(find(there).clone({ ssh_config: { ...find(there).ssh_config, ...gift } }));
+    for (const device of [first, here, there, here]) await device.sync();
+    for (const device of [here, there]) {
+      const { encrypted_with, ssh_config } = find(device);
+      const login = ssh_config?.identity ?? ssh_config?.proxy?.identity;
+      const { encrypted_with: key } = here.inVault("Other");
+      assert.deepEqual([encrypted_with, login?.password, login?.encrypted_with], [key, "secret", key], label);
+    }
+  }
+});
+
 test("a host keeps a jump host that the device which sends it cannot see any more", async (t) => {
   const { here, there, settle } = await openDevices(t);
   const jump = new Host({ label: "jump", address: "192.0.2.1" });
