@@ -210,8 +210,10 @@ export class OpenedFiles {
 async function refuseIfTurned(host: SftpSession, openedPath: string, remotePath: string): Promise<void> {
   if (openedPath === remotePath) return;
   const resolve = (path: string) => host.client.realpath(path).catch(() => undefined);
-  const [current, former = remotePath] = await Promise.all([openedPath, remotePath].map(resolve));
-  if (current === undefined || current === former) return;
+  const current = await resolve(openedPath);
+  if (current === undefined || current === remotePath) return;
+  // The folder may have been moved, and a link put in its place.
+  if (current === (await resolve(remotePath))) return;
   throw new SftpTransferError(
     `"${openedPath}" no longer leads to "${remotePath}", so your changes were not sent. Open the file again where you want them.`,
   );
