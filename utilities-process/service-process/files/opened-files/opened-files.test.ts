@@ -200,13 +200,18 @@ test(
       assert.equal(statSync(place).uid, 1234);
     }
 
-    // A part that an upload has left is nobody's work, but what somebody has repaired since is.
-    for (const repaired of [undefined, "repaired"]) {
+    const uploadHalfwayInPlace = async () => {
       writeFileSync(place, "first");
       const transfer = await uploadText("skip");
-      const halfwayInPlace = relay.holdAfter(1_200_000);
+      const halfway = relay.holdAfter(1_200_000);
       const failures = run(transfer);
-      await halfwayInPlace;
+      await halfway;
+      return { transfer, failures };
+    };
+
+    // A part that an upload has left is nobody's work, but what somebody has repaired since is.
+    for (const repaired of [undefined, "repaired"]) {
+      const { transfer, failures } = await uploadHalfwayInPlace();
       relay.cut();
       assert.match((await failures).join(), /the file now holds only a part/);
       await remote.finished;
@@ -215,6 +220,15 @@ test(
       assert.deepEqual(await run(transfer), repaired ? ["closed"] : []);
       assert.deepEqual(readTree(folder.path), { shared: repaired ?? text });
     }
+
+    // The upload goes on into the old file, which many editors replace by a new one.
+    const { transfer, failures } = await uploadHalfwayInPlace();
+    writeFileSync(`${place}.new`, "replaced");
+    renameSync(`${place}.new`, place);
+    relay.release();
+    assert.match((await failures).join(), /Somebody else has changed the file/);
+    assert.deepEqual(await run(transfer), ["closed"]);
+    assert.deepEqual(readTree(folder.path), { shared: "replaced" });
   },
 );
 

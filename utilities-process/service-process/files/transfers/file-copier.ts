@@ -261,22 +261,28 @@ export class FileCopier {
       // The server may have emptied the file, and only its answer has been lost.
       throw isConnectionLost(error) ? new CutShortError(error) : error;
     });
-    await this.#pipe(source, writer, onBlock).catch((error) => {
+    const failCutShort = (error: Error) => {
       throw new CutShortError(error);
-    });
+    };
+    const size = await this.#pipe(source, writer, onBlock).catch(failCutShort);
+    if (!this.#options.mayReplace) return;
+    const current = await client.getAttrs(path).catch(failCutShort);
+    // What was written has gone with a file that has lost its place meanwhile. Files of the system have no size.
+    if (current && isRegularFile(current) && [size, 0].includes(current.size)) return;
+    throw new Error("Somebody else has changed the file");
   }
 
   #modeOfNew({ attrs }: Source): number {
     return this.#options.mode ?? modeFor(attrs);
   }
 
-  /** Writes and closes the file. A large one is given up as soon as `check` throws. */
+  /** Writes and closes the file, and gives its size. A large one is given up as soon as `check` throws. */
   async #pipe(
     { reader, path, attrs }: Source,
     writer: FileWriter,
     onBlock: (bytes: number) => void,
     check?: () => void,
-  ): Promise<void> {
+  ): Promise<number> {
     let copied = 0;
     try {
       for (let block = await reader.read(); block.length > 0; ) {
@@ -297,6 +303,7 @@ export class FileCopier {
     if (copied < attrs.size && !(await this.#isSystemFile(path))) {
       throw new Error("The file has become shorter while it was being copied");
     }
+    return copied;
   }
 
   /** The sizes that the system lists for these say nothing. */
