@@ -1,3 +1,4 @@
+import type { Terminal } from "@xterm/xterm";
 import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
 
 export interface ScreenState {
@@ -5,16 +6,47 @@ export interface ScreenState {
   line: string;
   /** A program has taken the whole screen. */
   isFullScreen: boolean;
-  /** The cursor stands on a character or in the first corner, as in an editor, and not behind a prompt. */
+  /**
+   * The cursor stands on a character or in the first corner, as in an editor, or behind something highlighted, as in a
+   * pager, and not behind a prompt.
+   */
   isOnText: boolean;
+  /** What stands above the cursor in its pane of `tmux`, without blanks and line breaks. */
+  above: string;
 }
 
 const PAGER_PROMPT = ":";
 
 const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
+const PANE_BORDER = "│";
+
 /** Panes of `tmux` that lie beside each other share their lines. */
-const inLastPane = (text: string): string => text.split("│").at(-1)!.trim();
+const inLastPane = (text: string): string => text.split(PANE_BORDER).at(-1)!.trim();
+
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+
+export function readScreen({ buffer: { active }, cols }: Pick<Terminal, "buffer" | "cols">): ScreenState {
+  const { cursorX, cursorY, baseY } = active;
+  const row = active.getLine(baseY + cursorY);
+  const characterAt = (column: number) => row?.getCell(column)?.getChars().trim() ?? "";
+  let [left, right] = [cursorX, cursorX];
+  while (left > 0 && characterAt(left - 1) !== PANE_BORDER) left--;
+  while (right < cols && characterAt(right) !== PANE_BORDER) right++;
+  const above = Array.from({ length: cursorY }, (_, index) =>
+    active.getLine(baseY + index)?.translateToString(true, left, right),
+  );
+  const before = row?.getCell(cursorX - 1);
+  // Some types of terminals show italics where others invert the colours.
+  const isHighlighted = characterAt(cursorX - 1) !== "" && Boolean(before?.isInverse() || before?.isItalic());
+  const isInCorner = cursorX === 0 && cursorY === 0;
+  return {
+    line: row?.translateToString(true, 0, cursorX) ?? "",
+    isFullScreen: active.type === "alternate",
+    isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
+    above: withoutBlanks(above.join("")),
+  };
+}
 
 /**
  * Tells whether a shell asks for a command on the whole screen, as in `tmux`, or a program waits for the user there, such
@@ -23,6 +55,8 @@ const inLastPane = (text: string): string => text.split("│").at(-1)!.trim();
 export class FilledScreen {
   /** The latest one at which a line was typed; empty if none is known. */
   #prompt = "";
+  /** The end of that prompt, and the line. */
+  #lastLine: string | undefined;
   #isShells: boolean;
   #isUsers = false;
   /** The user has typed into the program that waits for them. */
@@ -33,36 +67,58 @@ export class FilledScreen {
     this.#isShells = isFullScreen;
   }
 
+  expectEcho(line: string): void {
+    this.#lastLine = withoutBlanks(this.#prompt.slice(-1) + line);
+  }
+
   noteTyping(): void {
     this.#isInUse = this.#isUsers;
   }
 
-  /** Whether the next line may be typed. `isGuess` says that a silent command will leave it to its shell. */
-  takesLine(state: ScreenState, { isGuess }: { isGuess: boolean }): boolean {
-    const isForUser = state.isFullScreen && !this.#isPrompt(state, isGuess);
+  /** Whether this could be a part of what a program is about to show: it is not like a prompt. */
+  mayBeDrawing({ line, isFullScreen }: ScreenState): boolean {
+    return isFullScreen && !this.#endsLikePrompt(inLastPane(promptOf(line)));
+  }
+
+  /** Whether the next line may be typed. */
+  takesLine(state: ScreenState): boolean {
+    const isForUser = state.isFullScreen && !this.#isPrompt(state);
     this.#isUsers = isForUser;
     if (isForUser) return false;
     this.#isInUse = false;
     this.#isShells = state.isFullScreen;
-    this.#prompt = promptOf(state.line) || this.#prompt;
+    this.#prompt = inLastPane(promptOf(state.line)) || this.#prompt;
     return true;
   }
 
   /** Whether the cursor stands behind a prompt like the last one, on a screen that a shell shares with others. */
-  showsPromptAgain({ line, isFullScreen, isOnText }: ScreenState): boolean {
-    const [prompt, last] = [inLastPane(promptOf(line)), inLastPane(this.#prompt)];
+  showsPromptAgain(state: ScreenState): boolean {
+    const { line, isFullScreen, isOnText } = state;
+    const isLeft = !this.#isInUse || this.#showsLastLine(state);
+    const prompt = inLastPane(promptOf(line));
+    const last = this.#prompt;
     const isAlike = prompt !== "" && prompt.at(-1) === last.at(-1) && prompt.slice(0, 3) === last.slice(0, 3);
-    return isFullScreen && this.#isShells && !this.#isInUse && !isOnText && isAlike;
+    return isFullScreen && this.#isShells && isLeft && !isOnText && isAlike;
   }
 
-  #isPrompt({ line, isOnText }: ScreenState, isGuess: boolean): boolean {
-    const prompt = promptOf(line);
+  /** Where a program fills the screen, nothing of its shell is left on it. */
+  #showsLastLine({ above }: ScreenState): boolean {
+    return this.#lastLine !== undefined && above.includes(this.#lastLine);
+  }
+
+  #endsLikePrompt(text: string): boolean {
+    return /[$#%>❯]$/u.test(text) || (text !== "" && text.at(-1) === this.#prompt.at(-1));
+  }
+
+  #isPrompt(state: ScreenState): boolean {
+    const { line, isOnText } = state;
+    const prompt = inLastPane(promptOf(line));
     if (this.#isShells && this.#prompt === "") return true;
     if (isOnText || prompt === PAGER_PROMPT) return false;
-    if (this.#isShells && !this.#isInUse && isGuess) return true;
+    if (this.#isShells && this.#showsLastLine(state)) return true;
     if (prompt === "") return false;
     // Another user or another folder changes the end or the beginning.
-    const endsLikeOne = /[$#%>❯]$/u.test(prompt) || prompt.at(-1) === this.#prompt.at(-1);
+    const endsLikeOne = this.#endsLikePrompt(prompt);
     const beginsLikeOne = prompt.slice(0, 3) === this.#prompt.slice(0, 3);
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && !/^[!-~]$/.test(prompt);

@@ -93,10 +93,6 @@ export class LineReader {
     if (this.#tell && !this.#isReady) this.#judge();
   }
 
-  get isGuess(): boolean {
-    return this.#isGuess;
-  }
-
   /** Something was printed since the last line was sent. */
   get hasOutput(): boolean {
     return this.#output !== "";
@@ -125,6 +121,11 @@ export class LineReader {
       if (this.#isReady) this.#tellReady();
       else this.#judge();
     });
+  }
+
+  /** Call this if more has been printed since something seemed to be ready. */
+  judgeAgain(): void {
+    this.#isReady = false;
   }
 
   /** Call this if what seemed to be ready is a program for the user. */

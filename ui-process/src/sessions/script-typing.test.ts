@@ -50,6 +50,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
       takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
       isFullScreen: printed.lastIndexOf("\x1b[?1049h") > printed.lastIndexOf("\x1b[?1049l"),
       isOnText: false,
+      above: "",
       line: printed.split(/[\r\n]/).at(-1)!,
     }),
     getShell: tested.getShell ?? (async () => tested.name ?? file),
@@ -177,7 +178,7 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     ["a password in tmux", true, { shows: "root@web:~# ", isInUse: true, isTyped: true }],
   ];
   for (const [what, isInTmux, ...steps] of cases) {
-    let state = { takesMarks: true, isFullScreen: isInTmux, isOnText: false, line: prompt };
+    let state = { takesMarks: true, isFullScreen: isInTmux, isOnText: false, line: prompt, above: "" };
     const { typing, output, sent } = typeAtScreen(() => state);
     const show = async (changes: Partial<typeof state>) => {
       state = { ...state, ...changes };
@@ -205,7 +206,13 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = { takesMarks: true, isFullScreen: true, isOnText: false, line: "log │ada@web:~$ " };
+  const state = {
+    takesMarks: true,
+    isFullScreen: true,
+    isOnText: false,
+    line: "log │ada@web:~$ ",
+    above: "",
+  };
   const { typing, output, sent } = typeAtScreen(() => state);
   const printFor = async (seconds: number) => {
     for (let round = 0; round < seconds * 5; round++) {
@@ -229,6 +236,32 @@ test("a script goes on in tmux while another pane prints without a rest", async 
   state.line = "│ada@web:/srv$ ";
   await printFor(4);
   assert.equal(sent.length, 3);
+});
+
+test("a script waits in tmux for an editor that has not drawn itself completely", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const state = { takesMarks: true, isFullScreen: true, isOnText: false, line: "$ ", above: "" };
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+  const wait = async (milliseconds: number) => {
+    for (let waited = 0; waited < milliseconds; waited += 100) {
+      await new Promise(setImmediate);
+      t.mock.timers.tick(100);
+    }
+  };
+  typing.run("git commit\nls");
+  await wait(100);
+  output.emit("git commit\r\n\x1b[?2004l");
+  state.line = '"COMMIT_EDITMSG" 11L, 223B';
+  output.emit(`\x1b[H\x1b[2J${state.line}\x1b[?2004h`);
+  await wait(200);
+  Object.assign(state, { line: "", isOnText: true });
+  output.emit("\x1b[H");
+  await wait(60_000);
+  assert.deepEqual(sent, ["git commit\r"]);
+  Object.assign(state, { line: "$ ", isOnText: false });
+  output.emit("\x1b[?2004l\r\n\x1b[?2004h$ ");
+  await wait(1000);
+  assert.deepEqual(sent, ["git commit\r", "ls\r"]);
 });
 
 test("a script answers a question, unless it is for something that only the user knows", async (t) => {

@@ -25,6 +25,8 @@ const LONGEST_ANSWER_MS = 2000;
 /** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
 const LOOKS_AT_PROMPT = 6;
 const LOOK_INTERVAL_MS = 500;
+/** An editor asks for marked pastes, as a shell does, some time before it has drawn itself. */
+const DRAWING_MS = 500;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
@@ -148,6 +150,7 @@ export class ScriptTyping {
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       reader.expectNext(typed.length);
+      this.#screen.expectEcho(block[0]!.text);
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
@@ -165,8 +168,19 @@ export class ScriptTyping {
       await reader.untilReady({ isForTabs });
       stopWatching();
       if (signal.aborted) return;
-      const state = await this.#target.readState();
-      if (signal.aborted || screen.takesLine(state, reader)) return;
+      let state = await this.#target.readState();
+      if (signal.aborted) return;
+      if (screen.mayBeDrawing(state)) {
+        await new Promise((resolve) => setTimeout(resolve, DRAWING_MS));
+        const former = state;
+        state = await this.#target.readState();
+        if (signal.aborted) return;
+        if (state.line !== former.line || state.above !== former.above) {
+          reader.judgeAgain();
+          continue;
+        }
+      }
+      if (screen.takesLine(state)) return;
       reader.expectReturn();
     }
   }

@@ -18,6 +18,7 @@ import { DisposableStore } from "../base/events/disposable-store.ts";
 import { earlyTyping } from "../terminal/early-typing.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
+import { readScreen } from "./filled-screen.ts";
 import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
 import { ScriptTyping } from "./script-typing.ts";
 import { isWindowsShell } from "./terminal-input.ts";
@@ -538,15 +539,11 @@ export class TerminalMediator {
       size = this.#outputSize;
       await new Promise<void>((resolve) => terminal.write("", resolve));
     }
-    const { active } = terminal.buffer;
-    const row = active.getLine(active.baseY + active.cursorY);
-    const line = row?.translateToString(true, 0, active.cursorX) ?? "";
-    const isInCorner = active.cursorX === 0 && active.cursorY === 0;
+    const screen = readScreen(terminal);
     return {
+      ...screen,
       takesMarks: terminal.modes.bracketedPasteMode,
-      isFullScreen: active.type === "alternate",
-      isOnText: isInCorner || Boolean(row?.getCell(active.cursorX)?.getChars().trim()),
-      line: this.#endsInBusyBoxPrompt ? line + BUSYBOX_AFTER_PROMPT : line,
+      line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
     };
   }
 }

@@ -1,0 +1,29 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import xterm from "@xterm/xterm";
+import { FilledScreen, readScreen } from "./filled-screen.ts";
+
+test("a shell in a pane of tmux is told from an editor and a pager there", async () => {
+  const terminal = new xterm.Terminal({ cols: 40, rows: 6, allowProposedApi: true });
+  /** Shows these lines beside a log. The cursor stands behind the last one, or where an editor puts it. */
+  const show = async (lines: string[], cursor = "") => {
+    const rows = lines.map((line) => `12:00 log │${line}`).join("\r\n");
+    await new Promise<void>((resolve) => terminal.write(`\x1b[?1049h\x1b[H\x1b[2J${rows}${cursor}`, resolve));
+    return readScreen(terminal);
+  };
+  const screen = new FilledScreen(await show(["$ "]));
+  const steps: [what: string, lines: string[], isShells: boolean, cursor?: string][] = [
+    ["the prompt", ["$ "], true],
+    ["an editor with a new file", ["", "~", "~"], false, "\x1b[1;12H"],
+    ["what the user types there", ["costs $", "~"], false, "\x1b[1;19H"],
+    ["the prompt below the line that has opened the editor", ["$ vim notes", "$ "], true],
+    ["a pager", ["one", "\x1b[7mnotes (END)\x1b[m"], false],
+    ["a pager that leaves the shell's lines", ["$ vim notes", "one", "\x1b[3mnotes (END)\x1b[m"], false],
+    ["a program that reads without a prompt", ["$ vim notes", ""], true],
+  ];
+  for (const [what, lines, isShells, cursor] of steps) {
+    assert.equal(screen.takesLine(await show(lines, cursor)), isShells, what);
+    if (isShells) screen.expectEcho("vim notes");
+    else screen.noteTyping();
+  }
+});
