@@ -247,6 +247,23 @@ test("a selection that was cleared stays away when the terminal's size changes",
   assert.deepEqual(marks, { isSelected: true, cleared: 0, resized: 0 });
 });
 
+test("a selection stays on its text when the terminal's width changes, or is cleared", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const selections = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.resize(80, 24);
+    await terminal.write(`first\r\n${"long ".repeat(30)}\r\nsecond\r\nthird`);
+    const selectAndResize = (line: number) => {
+      terminal.resize(80, 24);
+      terminal.terminal.select(0, line, 5);
+      terminal.resize(200, 24);
+      return terminal.terminal.getSelection();
+    };
+    return [selectAndResize(0), selectAndResize(3)];
+  });
+  assert.deepEqual(selections, ["first", ""]);
+});
+
 /** How many colours a terminal shows: a blank one has only its background. */
 async function countColors(page: Page): Promise<number> {
   const picture = (await page.locator("#first").screenshot()).toString("base64");

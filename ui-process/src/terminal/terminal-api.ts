@@ -42,6 +42,7 @@ import { lineHeightFor, measureTerminalCellSize, preloadFont, toFontStack } from
 import { GpuRenderer } from "./gpu-renderer.ts";
 import { OutgoingData } from "./outgoing-data.ts";
 import { Pasting } from "./pasting.ts";
+import { resizeTerminal } from "./resize-terminal.ts";
 import {
   altSignOf,
   classifyTerminalKey,
@@ -425,7 +426,7 @@ export class TerminalApi {
   }
 
   resize(cols: number, rows: number): void {
-    this.terminal.resize(cols, rows);
+    resizeTerminal(this.terminal, cols, rows);
   }
 
   /** From now on the terminal does not follow its container, which scrolls if it is too small. */

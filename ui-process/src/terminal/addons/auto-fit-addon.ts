@@ -1,6 +1,7 @@
 import type { ITerminalAddon, Terminal } from "@xterm/xterm";
 import { DisposableStore } from "../../base/events/disposable-store.ts";
 import { getTerminalCellDimensions, onTerminalOptionChange } from "../emulator-internals.ts";
+import { resizeTerminal } from "../resize-terminal.ts";
 
 const FIT_DELAY_MS = 100;
 const MIN_COLUMNS = 2;
@@ -63,7 +64,7 @@ export class AutoFitAddon implements ITerminalAddon {
     if (!this.isEnabled) return;
     if (!this.#terminal) throw new Error("[AutoFitAddon] The add-on has not been activated");
     const size = this.#proposeSize(this.#terminal);
-    if (size) this.#terminal.resize(size.columns, size.rows);
+    if (size) resizeTerminal(this.#terminal, size.columns, size.rows);
   }
 
   /** The scroll bar overlays the text, so the whole width is available. */
