@@ -183,7 +183,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
         });
       const response = await this.#reach(send, method === "GET");
       const { status, statusText } = response;
-      if (status in eventsByStatus && !isServicesOwn(response))
+      if (isRefusal(status) && !isServicesOwn(response))
         throw new Error("Somebody else has refused the request.");
       this.addresses.contact.note(!isUnavailable(status));
       const parsed = attempt(() => (expectsBody(status) ? parse(response) : (undefined as Answer)));
@@ -230,9 +230,11 @@ export class ApiClient extends EventEmitter<ApiEvents> {
   }
 }
 
+const isRefusal = (status: number) => status >= 400 && status <= 499;
+
 /**
  * The service explains its refusals. A proxy or firewall on the way refuses with a page of its own, which tells nothing
- * of the session or the user's rights.
+ * of the session, the user's rights or what is stored.
  */
 const isServicesOwn = (response: CloudResponse) => attempt(() => parseJson(response)).ok;
 

@@ -111,10 +111,10 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   await once(server, "listening");
   const rubbish = connectToCloud({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
   assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
-  // A proxy that refuses knows nothing of the user's session and rights.
+  // A proxy that refuses knows nothing of the user's session, rights and records.
   const events: string[] = [];
   for (const name of Object.values(ApiEventNames)) rubbish.api.on(name, () => events.push(name));
-  for (status of [401, 403]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
+  for (status of [401, 403, 404]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
   assert.deepEqual([events, rubbish.api.addresses.contact.isAnswering], [[], false]);
   status = 200;
   body = `{"account":{"user_id":"7"}}`;
