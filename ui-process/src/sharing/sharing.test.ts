@@ -139,6 +139,16 @@ test("a terminal is shared by a link, and control moves among three people", {
     await run(first, "guest");
     await overlayOf(first).waitFor({ state: "detached" });
 
+    // In a window that is narrower than the host's terminal, the guest still sees what they type.
+    await first.setViewportSize({ width: 700, height: 450 });
+    const isAtStart = () =>
+      first.locator(".xterm").evaluate(({ parentElement }) => parentElement!.scrollLeft === 0);
+    await first.keyboard.type(" ".repeat(100));
+    await untilEqual(isAtStart, false);
+    await first.keyboard.press("Enter");
+    await untilEqual(isAtStart, true);
+    await first.setViewportSize({ width: 1000, height: 700 });
+
     const carried = cloud.countBytes();
     await first.keyboard.type("seq 200000; echo end$?\n");
     await untilTerminalSays(first, "end0");

@@ -326,6 +326,7 @@ export class TerminalApi {
     );
     terminal.loadAddon(this.autoFitAddon);
     terminal.loadAddon(this.#revealCursorAddon);
+    this.onTypedData.subscribe(() => this.#revealCursorAddon.noteTyping());
     terminal.loadAddon(links);
     terminal.loadAddon(this.searchAddon);
     terminal.loadAddon(this.cursorAddon);
