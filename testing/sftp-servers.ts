@@ -55,12 +55,13 @@ function startMySecureShell(test: TestContext): Promise<Init<HostFields>> {
   return openSsh(`unshare --mount sh -c "mount --bind ${settings} /etc/ssh/sftp_config && ${run}"`)(test);
 }
 
-function python(script: string): StartServer {
+/** `launcher` is the command before the server's own. */
+export function python(script: string, launcher = obeyingModes): StartServer {
   return async (test) => {
     const port = await freePort();
     const { file } = makeSshKey(test, "ecdsa", "-m", "PEM");
     const command = ["/usr/bin/python3", join(import.meta.dirname, script), `${port}`, file];
-    await startServerProgram(test, [...obeyingModes, ...command], (line) => line === "ready");
+    await startServerProgram(test, [...launcher, ...command], (line) => line === "ready");
     return testHost(port, { identity: { password: "any" } });
   };
 }

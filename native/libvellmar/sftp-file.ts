@@ -1,4 +1,5 @@
 import type { SFTPWrapper } from "ssh2";
+import type { FileAttributes } from "#shared/files/file-entry.ts";
 import { sftpAnswer } from "./sftp-answer.ts";
 import type { SftpHandles } from "./sftp-handles.ts";
 import type { SftpPacer } from "./sftp-pacer.ts";
@@ -33,6 +34,7 @@ export class SftpFile {
   #sftp: SFTPWrapper;
   #handles: SftpHandles;
   #handle: Buffer;
+  #path: string;
   #pacer: SftpPacer;
   #requestSize: number;
   /** Where the next request begins. */
@@ -46,15 +48,22 @@ export class SftpFile {
   #lent: Buffer[] = [];
   #spare: Buffer[] = [];
 
+  #writtenBytes = 0;
   #behind = new Set<Promise<void>>();
   #writeError: Error | undefined;
 
   /** With `expectedSize`, a small file is read with a single request. A file that has grown is still read whole. */
-  constructor({ sftp, handles, pacer }: Channel, handle: Buffer, expectedSize = Number.POSITIVE_INFINITY) {
+  constructor(
+    { sftp, handles, pacer }: Channel,
+    handle: Buffer,
+    path: string,
+    expectedSize = Number.POSITIVE_INFINITY,
+  ) {
     this.#sftp = sftp;
     this.#handles = handles;
     this.#pacer = pacer;
     this.#handle = handle;
+    this.#path = path;
     this.#expectedSize = expectedSize;
     this.#requestSize = Math.min(largestSftpRequest(sftp), MAX_REQUEST_SIZE);
   }
@@ -91,7 +100,7 @@ export class SftpFile {
         throw this.#writeError;
       }
       const written = sftpAnswer((answer) =>
-        this.#sftp.write(this.#handle, data, at, size, this.#offset, answer as never),
+        this.#sftp.write(this.#handle, data, at, size, this.#writtenBytes, answer as never),
       )
         .catch((error) => {
           this.#writeError ??= error;
@@ -101,18 +110,35 @@ export class SftpFile {
           release(!this.#writeError);
         });
       this.#behind.add(written);
-      this.#offset += size;
+      this.#writtenBytes += size;
     }
   }
 
   /** Rejects when anything of the file has not reached the server. */
   async close(): Promise<void> {
     this.#isAtEnd = true;
-    // Sent right behind the last block, which saves a round trip: a server keeps the order of a file's requests.
+    // Sent right behind the last block, which saves round trips: a server keeps the order of a file's requests.
+    const looked =
+      this.#writtenBytes > 0 && this.#isCutShort((answer) => this.#sftp.fstat(this.#handle, answer));
     const closed = this.#handles.close(this.#handle);
     await Promise.allSettled([closed, ...this.#behind]);
     if (this.#writeError) throw this.#writeError;
     await closed;
+    // One that works on several requests at once, or writes later, knows the size only now.
+    if ((await looked) && (await this.#isCutShort((answer) => this.#sftp.stat(this.#path, answer)))) {
+      throw new Error("The host has stored only a part of the file. Its disk may be full");
+    }
+  }
+
+  /**
+   * On a full disk, the beginning of a block can still find room, and some servers then report the whole block as written.
+   * A size of 0 tells nothing: files of /proc always have it.
+   */
+  async #isCutShort(
+    ask: (answer: (error: Error | undefined, attrs: FileAttributes) => void) => void,
+  ): Promise<boolean> {
+    const { size = 0 } = await sftpAnswer<Partial<FileAttributes>>(ask as never).catch(() => ({ size: 0 }));
+    return size > 0 && size < this.#writtenBytes;
   }
 
   #askAhead(): void {

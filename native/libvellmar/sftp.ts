@@ -219,6 +219,7 @@ export class Sftp {
     return new SftpFile(
       { sftp: this.#sftp, handles: this.#handles, pacer: this.#pacer },
       handle,
+      path,
       expectedSize,
     );
   }

@@ -24,6 +24,7 @@ import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sf
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProftpd } from "#testing/proftpd.ts";
+import { python } from "#testing/sftp-servers.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeTestUser } from "#testing/sshd.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
@@ -662,6 +663,17 @@ test(
     assert.deepEqual(await names(), ["fresh", "old"]);
   },
 );
+
+test("a file of which a host has stored only a part is a failure, whatever the host says", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  // As on a full disk, the beginning of a block that crosses the limit is written.
+  const host = await python("asyncssh-server.py", ["prlimit", "--fsize=40000"])(t);
+  const source = await open("local", { large: "x".repeat(50_000), old: "x".repeat(50_000), small: "fits" });
+  const destination = await open(host, { old: "old" });
+  const transfer = await prepare(source, "all", destination, answering({ old: "replace" }));
+  assert.match((await run(transfer)).join("\n"), /only a part.*\/large"\.\n.*only a part.*\/old"\.$/);
+  assert.deepEqual(readTree(destination.currentPath), { old: "old", small: "fits" });
+});
 
 test(
   "a file that can only be written in place is not cut for one that has no room",
