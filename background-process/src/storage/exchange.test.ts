@@ -180,7 +180,7 @@ for (const schema of schemas) {
     );
   });
 
-  test(`a refused push loses no pending changes, in schema ${schema}`, async (t) => {
+  test(`a refused push loses no pending changes and brings no deleted record back, in schema ${schema}`, async (t) => {
     const { here, there } = await openDevices(t, schema);
     const group = new Group({ label: "group" });
     await here.store.setGroup(group);
@@ -188,6 +188,11 @@ for (const schema of schemas) {
     await settle(here, there);
     await there.store.deleteGroup(there.store.getGroups()[0]!);
     await there.sync();
+
+    const deleted = makeHost("deleted before the answer came");
+    await here.store.setHost(deleted);
+    await here.sync({ isAnswerLost: true });
+    await here.store.deleteHosts([deleted]);
 
     // This device still has the deleted group, so its push refers to a record that is gone.
     await here.store.setHost(makeHost("new", group));

@@ -279,6 +279,15 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
+  /**
+   * For new rows that a refused push contained. Those that have been deleted since are sent once more, or they would come
+   * back: nothing but a list that names a lost record can have them refused again.
+   */
+  forgetRefused(): void {
+    const mayBeRefused = (localId: number) => this.name === "host_chains" || this.findByLocalId(localId);
+    this.forgetUnanswered([...this.#unanswered.keys()].filter(mayBeRefused));
+  }
+
   /** For new rows that were deleted before their answer came, and can no longer be sent. */
   forgetDeletedUnanswered(matches: (row: StoredRow) => boolean): void {
     const rows = [...this.#deletedUnanswered()].map(({ attributes }) => attributes);
