@@ -76,7 +76,8 @@ test("the signalling server", async (t) => {
   await t.test("lets a stranger bother a host only so often, which keeps nobody else out", async (t) => {
     const host = await hostOf(ada);
     const [stranger, teammate] = [await newGuest(), await newGuest(bob.facade.api.api_token)];
-    t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+    const now = performance.now();
+    t.mock.method(performance, "now", () => now);
     for (let count = 0; count < 90; count++) {
       const call = { connectionId: crypto.randomUUID() };
       stranger.send({ to: host.peerId, signal: { ...offer, ...call } });

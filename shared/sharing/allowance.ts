@@ -2,7 +2,7 @@
 export class Allowance {
   readonly #capacity: number;
   #spent = 0;
-  #spentAt = Date.now();
+  #spentAt = performance.now();
 
   constructor(capacity: number) {
     this.#capacity = capacity;
@@ -23,7 +23,7 @@ export class Allowance {
   }
 
   #regain(): void {
-    const now = Date.now();
+    const now = performance.now();
     this.#spent = Math.max(0, this.#spent - ((now - this.#spentAt) / 60_000) * this.#capacity);
     this.#spentAt = now;
   }
