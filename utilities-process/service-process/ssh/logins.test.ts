@@ -298,7 +298,7 @@ test("a login for which the server has no room at the moment is tried again", as
   await once(other, "data");
   const { connection } = testConnection(t, host);
   const result = provider.exec(connection, "echo in");
-  await sshd.logs((line) => line.includes("past MaxStartups"));
+  await sshd.logs((line) => /MaxStartups/i.test(line));
   other.destroy();
   assert.equal((await result).data, "in\n");
 });
