@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { asksForSecret } from "../terminal/password-prompt.ts";
 import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
 
 export interface ScreenState {
@@ -114,7 +115,7 @@ export class FilledScreen {
     const { line, isOnText } = state;
     const prompt = inLastPane(promptOf(line));
     if (this.#isShells && this.#prompt === "") return true;
-    if (isOnText || prompt === PAGER_PROMPT) return false;
+    if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
     if (this.#isShells && this.#showsLastLine(state)) return true;
     if (prompt === "") return false;
     // Another user or another folder changes the end or the beginning.

@@ -4,7 +4,10 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { spawn } from "@lydell/node-pty";
 import { Subject } from "#shared/event-stream.ts";
+import { startProgram } from "#testing/program.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { LineReader } from "./line-reader.ts";
 import { ScriptTyping } from "./script-typing.ts";
 
@@ -262,6 +265,29 @@ test("a script waits in tmux for an editor that has not drawn itself completely"
   output.emit("\x1b[?2004l\r\n\x1b[?2004h$ ");
   await wait(1000);
   assert.deepEqual(sent, ["git commit\r", "ls\r"]);
+});
+
+test("a script leaves an editor to the user over Mosh, too", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  await trustServer(page, sshd);
+  const host = await saveHost("distant", {
+    mosh_server_command: "mosh-server new -l LC_ALL=C.UTF-8 -- bash --norc",
+  });
+  await page.evaluate(
+    (payload) => storeForUi.store.dispatch({ type: "OPEN_CONNECTIONS_IN_EXISTED_WINDOW", payload } as never),
+    { windowId: 3, connections: [{ connection: { protocol: "mosh", host }, connectionOrigin: "Test" }] },
+  );
+  await untilTerminalSays(page, /[$#] *$/);
+  await untilTerminalHasFocus(page);
+  await page.evaluate(() => {
+    const [mediator] = singletonsForUi.mediatorPool.values();
+    mediator!.execSnippet("vim --clean notes\necho $((6*7))");
+  });
+  await untilTerminalSays(page, /notes.*\[New/);
+  // A line that the script has typed here would have begun a text.
+  await page.keyboard.type(":q\n");
+  await untilTerminalSays(page, /^42$/m);
 });
 
 test("a script answers a question, unless it is for something that only the user knows", async (t) => {

@@ -542,6 +542,8 @@ export class TerminalMediator {
     const screen = readScreen(terminal);
     return {
       ...screen,
+      // Mosh shows editors and pagers without the sequence by which a program takes the whole screen.
+      isFullScreen: screen.isFullScreen || this.#connection?.protocol === "mosh",
       takesMarks: terminal.modes.bracketedPasteMode,
       line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
     };
