@@ -264,6 +264,32 @@ test("a selection stays on its text when the terminal's width changes, or is cle
   assert.deepEqual(selections, ["first", ""]);
 });
 
+test(
+  "a log shows nothing of a remote shell's set-up, even if it was recorded in a narrow terminal",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const text = await page.evaluate(async () => {
+      const terminal = await terminalPage.createTerminal("a", { place: "first" });
+      terminal.resize(100, 24);
+      terminal.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
+      const report = (text: string) => `\x1b]4545;${text}\x07`;
+      const recorded = [
+        "Welcome\r\n",
+        // In 80 columns, bash goes on in the next row here.
+        "somebody@host:~$  printf '\\033[?1049h';[[ $(builtin history 1) =~ ([0-9]+).*\\?10",
+        `4\r49h ]]&&builtin history -d \${BASH_REMATCH[1]}\r\n\x1b[?1049h`,
+        report(`CommandStarted;${btoa("printf '\\033[?1049l'")}`),
+        `\x1b[?1049l${report("CommandExited;0")}`,
+        `${report("ShellPromptBegins")}somebody@host:~$ ${report("ShellPromptEnds")}`,
+      ];
+      await terminal.write(recorded.join(""));
+      return terminalPage.textOf("a").trim();
+    });
+    assert.equal(text, "Welcome\nsomebody@host:~$");
+  },
+);
+
 /** How many colours a terminal shows: a blank one has only its background. */
 async function countColors(page: Page): Promise<number> {
   const picture = (await page.locator("#first").screenshot()).toString("base64");

@@ -14,10 +14,12 @@ import { deleteRowsAbove } from "../emulator-internals.ts";
 import { findRowOf } from "./read-buffer.ts";
 import { ShellIntegrationInterpreter } from "./shell-integration-interpreter.ts";
 
-/** Begins the typed integration. The echo of the lines after it is left behind on the alternate screen. */
-const FIRST_COMMAND = "printf '\\033[?1049h'";
-/** Still stands there if the shell has taken its prompt for wider than it is, and has overwritten the line's beginning. */
-const REST_OF_ECHO = "?1049h";
+/**
+ * Parts of the first typed line; the echo of those after it is left behind on the alternate screen. The line can have
+ * overwritten its own beginning, if the shell has taken its prompt for wider than it is, or has recorded the session in
+ * a narrower terminal.
+ */
+const echoedParts = ["printf '\\033[?1049h'", "?1049h", "BASH_REMATCH", "builtin history -d"];
 
 /** Turns what an integrated shell reports into streams. */
 export class ShellIntegrationBridgeAddon implements ITerminalAddon {
@@ -99,7 +101,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     const { active } = terminal.buffer;
     const prompt = active.baseY + active.cursorY;
     const rows = { from: active.baseY, to: prompt };
-    const echo = findRowOf(active, FIRST_COMMAND, rows) ?? findRowOf(active, REST_OF_ECHO, rows);
+    const echo = echoedParts.map((part) => findRowOf(active, part, rows)).find((row) => row !== undefined);
     if (echo === undefined) return;
     deleteRowsAbove(terminal, prompt - echo);
     interpreter.actions.shellPrompt.adjustYPosition(echo - prompt);
