@@ -6,6 +6,8 @@ export type TransferBehavior = "merge" | "replace" | "skip" | "duplicate";
 export interface TransferQuestion {
   /** The item's name. */
   text: string;
+  /** The host and the path, where several items of this name may be asked about. */
+  place?: string;
   /** No further clash is left to ask about. */
   isSingle: boolean;
   isDirectory: boolean;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { appendFileSync, chmodSync, existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
@@ -143,6 +143,28 @@ test("a user edits remote files in local applications", async (t) => {
     await answer("The file has changed on the host", "Replace");
     await untilNothingIsChanged();
     assert.equal(readFileSync(join(folder, "shared"), "utf8"), "text edited");
+  });
+
+  await t.test("edited files of the same name are told apart, also in questions", async () => {
+    const folder = await showNewFolder(right, { "a/same": "a", "b/same": "b" });
+    for (const name of ["a", "b"]) {
+      await right.goTo(join(folder, name));
+      await openAndSave("same");
+    }
+    for (const [name, choice] of [
+      ["a", "Cancel"],
+      ["b", "Replace"],
+    ] as const) {
+      const path = join(folder, name, "same");
+      writeFileSync(path, "from a colleague");
+      const row = changed.getByRole("listitem").filter({ hasText: `, ${dirname(path)}` });
+      await row.getByRole("button", { name: "UPLOAD" }).click();
+      await answer(`same (relayed: ${path})`, choice);
+    }
+    await changed.getByRole("listitem").nth(1).waitFor({ state: "detached" });
+    await right.button("Discard").click();
+    await untilNothingIsChanged();
+    assert.deepEqual(readTree(folder), { "a/same": "from a colleague", "b/same": "b edited" });
   });
 
   await t.test("edits survive the death of the service host", async () => {

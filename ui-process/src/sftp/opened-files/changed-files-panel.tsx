@@ -56,6 +56,8 @@ function ChangedFiles({ panel, transfers, files }: ChangedFilesProps & { files: 
 
   const uploadOf = ({ tempDirectoryPath }: ChangedSftpFile) =>
     rows.find(({ source }) => source.path === tempDirectoryPath);
+  const hasNamesake = ({ file }: ChangedSftpFile) =>
+    files.filter(({ file: { filename } }) => filename === file.filename).length > 1;
   const upload = (chosen: ChangedSftpFile[]) => {
     dispatch(analytics("sftpUploadFileButtonPressed"));
     for (const { tempDirectoryPath } of chosen) panel.edits.upload(tempDirectoryPath);
@@ -80,7 +82,7 @@ function ChangedFiles({ panel, transfers, files }: ChangedFilesProps & { files: 
       {(isOpen || files.length === 1) && (
         <ProgressList label="Changed files">
           {files.map((changed) => {
-            const { tempDirectoryPath: key, file } = changed;
+            const { tempDirectoryPath: key, file, folder } = changed;
             const row = uploadOf(changed);
             const onDiscard = () => discard([changed]);
             return row ? (
@@ -89,6 +91,7 @@ function ChangedFiles({ panel, transfers, files }: ChangedFilesProps & { files: 
               <ChangedFileItem
                 key={key}
                 file={file}
+                folder={hasNamesake(changed) ? folder : undefined}
                 onUpload={() => upload([changed])}
                 onDiscard={onDiscard}
               />
@@ -105,12 +108,17 @@ interface Commands {
   onDiscard: () => void;
 }
 
-function ChangedFileItem({ file, onUpload, onDiscard }: Commands & Pick<ChangedSftpFile, "file">) {
+interface ChangedFileItemProps extends Commands, Pick<ChangedSftpFile, "file"> {
+  /** Tells it from another one of the same name. */
+  folder?: string;
+}
+
+function ChangedFileItem({ file, folder, onUpload, onDiscard }: ChangedFileItemProps) {
   return (
     <ProgressListItem
       name={file.filename}
       extension={file.extension}
-      fileInfo={sizeText(file.attrs.size)}
+      fileInfo={[sizeText(file.attrs.size), folder].filter(Boolean).join(", ")}
       modifiedDate={dateText(file.attrs.mtime)}
       actions={
         <>

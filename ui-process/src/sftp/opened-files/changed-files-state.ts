@@ -7,6 +7,8 @@ import type { PanelId } from "../panel/sftp-panel.ts";
 /** An opened remote file whose temporary copy holds changes that the host does not have. */
 export interface ChangedSftpFile extends ChangedOpenedFile {
   sftpContainerId: PanelId;
+  /** The host's folder that the file came from. */
+  folder: string;
 }
 
 export const setChangedFile = createLocalAction<ChangedSftpFile>("SET_CHANGED_SFTP_FILE");

@@ -158,8 +158,9 @@ export class RemoteEdits {
     if (this.#watching?.files === files) return;
     this.#watching?.stop();
     const stop = files.onOpenedFileChanged((change) => {
-      if (!this.#copies.has(change.tempDirectoryPath)) return;
-      this.#services.store.dispatch(setChangedFile({ ...change, sftpContainerId: this.#panel.id }));
+      const folder = this.#copies.get(change.tempDirectoryPath)?.remotePath;
+      if (folder === undefined) return;
+      this.#services.store.dispatch(setChangedFile({ ...change, folder, sftpContainerId: this.#panel.id }));
     });
     this.#watching = { files, stop };
     // Without waiting for the panel to reconnect, since a save made meanwhile would go unnoticed.

@@ -83,7 +83,11 @@ export function ProgressListItem({
         <div className={classes.name} title={name}>
           {name}
         </div>
-        {!error && fileInfo && <div className={classes.detail}>{fileInfo}</div>}
+        {!error && fileInfo && (
+          <div className={classes.detail} title={fileInfo}>
+            {fileInfo}
+          </div>
+        )}
       </div>
       {error && (
         <Tooltip title={error} placement="top" describeChild disableInteractive>

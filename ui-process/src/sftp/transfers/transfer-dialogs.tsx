@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { TransferQuestion } from "#shared/files/transfer.ts";
 import { type ActionButton, defineStyles, MessageDialog, Switcher } from "../../kit/index.ts";
 import { AreaDialog } from "../area-dialog.tsx";
 import type { FileExistsQuestion, TransferErrorQuestion } from "./transfer-questions.ts";
@@ -47,28 +48,28 @@ function FileExistsDialog({ subject: { text, isSingle, isDirectory }, answer, st
 const doubts = {
   partsSkipped: {
     title: "The new folder is not complete",
-    text: (name: string) =>
+    text: ({ text: name }: TransferQuestion) =>
       `Parts of "${name}" were skipped. Do you want to delete the old folder and put the new one in its place?`,
     keep: "Keep old folder",
     replace: "Replace",
   },
   changedByOthers: {
     title: "The file has changed on the host",
-    text: (name: string) =>
-      `Since you opened "${name}", somebody else has changed or removed it on the host. Do you want to replace it with your version?`,
+    text: ({ text: name, place }: TransferQuestion) =>
+      `Since you opened ${name} (${place}), somebody else has changed or removed it on the host. Do you want to replace it with your version?`,
     keep: "Cancel",
     replace: "Replace",
   },
 };
 
 /** Asks again about a replacement that the user has already chosen. */
-function DoubtfulReplacementDialog({ subject: { text: name, doubt }, answer }: FileExistsQuestion) {
-  const { title, text, keep, replace } = doubts[doubt!];
+function DoubtfulReplacementDialog({ subject, answer }: FileExistsQuestion) {
+  const { title, text, keep, replace } = doubts[subject.doubt!];
   const keepOld = () => answer({ behavior: "skip", forAll: false });
   return (
     <MessageDialog
       title={title}
-      text={text(name)}
+      text={text(subject)}
       onClose={keepOld}
       actionButtons={[
         { label: keep, variant: "ghost", onClick: keepOld },

@@ -141,7 +141,8 @@ export class OpenedFiles {
     remotePath: string,
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
-    await refuseIfTurned(destination, destination.fullPath(file.filename), remotePath);
+    const openedPath = destination.fullPath(file.filename);
+    await refuseIfTurned(destination, openedPath, remotePath);
     const source = this.#folderOf(file);
     const watcher = this.watch(file);
     const version = watcher.version;
@@ -161,6 +162,7 @@ export class OpenedFiles {
       }
       const question = {
         text: filename,
+        place: `${origin.hostName}: ${openedPath}`,
         isSingle: true,
         isDirectory: false,
         doubt: "changedByOthers",
