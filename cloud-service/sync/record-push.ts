@@ -216,17 +216,17 @@ export class RecordPush {
   #findUnheardStatements(about: readonly StoredRecord[]): { set_name: SyncSetName; id: number }[] {
     const ids = new Set(about.map(({ id }) => id));
     const places = new Map(about.map((place) => [`${place.account_id}/${place.vault_id}`, place]));
-    return [...places.values()].flatMap(({ account_id, vault_id }) =>
-      Object.entries(subjectRelations).flatMap(([set, relation]) =>
+    return [...places.values()].flatMap(({ account_id, vault_id }) => {
+      // The tables' indexes serve no query that could also ask for NULL.
+      const [column, owner] = vault_id === null ? ["account_id", account_id] : ["vault_id", vault_id];
+      const sql = `SELECT id, set_name, body ->> ? AS subject FROM records
+        WHERE ${column} = ? AND changed_at >= ? AND set_name = ? AND body IS NOT NULL`;
+      return Object.entries(subjectRelations).flatMap(([set, relation]) =>
         this.#database
-          .all(
-            `SELECT id, set_name, body ->> ? AS subject FROM records
-             WHERE account_id IS ? AND vault_id IS ? AND changed_at >= ? AND set_name = ? AND body IS NOT NULL`,
-            ...[`$.${relation}.id`, account_id, vault_id, this.#sender.since, set],
-          )
+          .all(sql, `$.${relation}.id`, owner, this.#sender.since, set)
           .filter(({ subject }) => ids.has(subject)),
-      ),
-    ) as { set_name: SyncSetName; id: number }[];
+      );
+    }) as { set_name: SyncSetName; id: number }[];
   }
 
   #delete(set: SyncSetName, id: number): void {
