@@ -19,8 +19,11 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
     ["the prompt below the line that has opened the editor", ["$ vim notes", "$ "], true],
     ["a pager", ["one", "\x1b[7mnotes (END)\x1b[m"], false],
     ["a pager that leaves the shell's lines", ["$ vim notes", "one", "\x1b[3mnotes (END)\x1b[m"], false],
+    ["a table that changes", ["PID COMMAND", "  1 init"], false],
+    ["the prompt below the line that has shown the table", ["$ vim notes", "$ "], true],
     ["a question for a password", ["$ vim notes", "[sudo] password for ada: "], false],
     ["a program that reads without a prompt", ["$ vim notes", ""], true],
+    ["a question after much output", ["last of many", "Continue? [Y/n] "], true],
   ];
   for (const [what, lines, isShells, cursor] of steps) {
     assert.equal(screen.takesLine(await show(lines, cursor)), isShells, what);

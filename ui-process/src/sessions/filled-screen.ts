@@ -123,6 +123,7 @@ export class FilledScreen {
     const beginsLikeOne = prompt.slice(0, 3) === this.#prompt.slice(0, 3);
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && !/^[!-~]$/.test(prompt);
-    return this.#isShells || endsLikeOne || beginsLikeOne;
+    const isQuestion = !/[\w.)]$/.test(prompt);
+    return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
   }
 }
