@@ -269,7 +269,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     renameSync(here, `${here}.away`);
     writeFileSync(here, "");
     const host = await saveHost("unwritable");
-    await Promise.all([page.getByText("Recording stopped").waitFor(), connect(host)]);
+    await Promise.all([page.getByText("Recording stopped: unwritable").waitFor(), connect(host)]);
     assert.equal(await runOnce(page, "echo alive"), "alive");
     rmSync(here);
     renameSync(`${here}.away`, here);

@@ -15,7 +15,7 @@ import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/with
 import { deepEqual } from "#shared/deep-equal.ts";
 import { Subject } from "#shared/event-stream.ts";
 import type { Host } from "#shared/records/host.ts";
-import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { PERSONAL_VAULT_ID, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -57,6 +57,7 @@ import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
 import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
 import { loginOf, loginsOf, proxyLoginsOf } from "./reconnect/reconnect-terminals.ts";
+import { recordingNotice } from "./recording-notice.ts";
 import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
@@ -229,7 +230,14 @@ export class ConnectionController {
     const { id, host } = this.connection;
     const defaultTeamKey = defaultTeamKeySelector(state);
     const vaultKey = vaultKeyOf(this.#loggedHost, defaultTeamKey);
-    if (settings.some(({ encryptionKeyId, enabled }) => encryptionKeyId === vaultKey && !enabled)) {
+    const isTurnedOff = settings.some(
+      ({ vault_id, encryptionKeyId, enabled }) =>
+        !enabled &&
+        encryptionKeyId === vaultKey &&
+        // A team's vault whose key is unknown must not be taken for the personal one.
+        (vault_id === PERSONAL_VAULT_ID) === (vaultKey === null),
+    );
+    if (isTurnedOff) {
       this.#isRecorded = false;
       sessionLogSignals.settle(id, "erase");
       return;
@@ -238,8 +246,7 @@ export class ConnectionController {
     if (!saved || vaultKey === null || sameVault(saved, this.#loggedHost, defaultTeamKey)) return;
     this.#isRecorded = false;
     sessionLogSignals.settle(id, "discard");
-    const reason = "Its host has moved to another vault.";
-    dispatch(failureNotice("Recording stopped", `${reason} The session goes on without its log.`));
+    dispatch(recordingNotice(state, this.mediator.id, "Its host has moved to another vault."));
   };
 
   /** The next session is recorded for the vault in which its host is by then. */

@@ -22,7 +22,6 @@ import { logger } from "#shared/logger/logger.ts";
 import { History } from "#shared/records/history.ts";
 import { isAuthorizedSelector, setAuthorized } from "#shared/state/authorized.ts";
 import { syncHistory } from "#shared/state/history.ts";
-import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { sessionLogSignals } from "../services/session-log-signals.ts";
 import {
   handleOpenTerminalSearch,
@@ -33,6 +32,7 @@ import {
   stepTerminalFontSize,
 } from "../terminal/terminal-look.ts";
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
+import { recordingNotice } from "./recording-notice.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 /** These are not sessions of this user, or have no end of their own. */
@@ -147,8 +147,7 @@ function* finishSessionLogWritingImpl(
   mediatorPool: WindowSingletons["mediatorPool"],
   { payload: { terminalId, failure } }: ReturnType<typeof finishSessionLogWriting>,
 ): Workflow {
-  if (failure)
-    yield* put(failureNotice("Recording stopped", `${failure} The session goes on without its log.`));
+  if (failure) yield* put(recordingNotice(yield* select(), terminalId, failure));
   const localId = yield* call(async () => histories.get(terminalId)?.localId);
   // With a shell open, the terminal has reconnected and writes to the same log again.
   if (localId === undefined || mediatorPool.find(terminalId)?.isShellReady) return;
