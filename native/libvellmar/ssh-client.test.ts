@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
+import dns from "node:dns";
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, createServer, isIP } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -11,6 +12,8 @@ import { startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { SshClient, type SshClientOptions } from "./ssh-client.ts";
 import type { SshError } from "./ssh-error.ts";
+
+type Answer = (error: null, addresses: dns.LookupAddress[]) => void;
 
 /** Resolves to the outcome of the login. */
 function connect(t: TestContext, port: number, options: Partial<SshClientOptions>): Promise<string> {
@@ -89,6 +92,29 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
   const { message, isLoginRefused } = await ignored;
   assert.deepEqual([message, isLoginRefused, notices], ["The server does not answer", true, 1]);
+});
+
+test("tries every address of a name, and only those of the chosen kind", async (t) => {
+  const sshd = await startSshd(t);
+  const addresses = ["::1", "127.0.0.2", "127.0.0.1"];
+  const families: unknown[] = [];
+  t.mock.method(dns, "lookup", (_name: string, { family }: dns.LookupAllOptions, answer: Answer) => {
+    families.push(family);
+    const found = addresses.map((address) => ({ address, family: isIP(address) }));
+    answer(
+      null,
+      found.filter((each) => !family || each.family === family),
+    );
+  });
+  const outcomes = [];
+  for (const addressType of ["AUTO", "IPv4", "IPv6"] as const)
+    outcomes.push(await connect(t, sshd.port, { host: "web.example", addressType }));
+  assert.deepEqual(outcomes, [
+    "The server has refused the login",
+    "The server has refused the login",
+    "Connection refused",
+  ]);
+  assert.deepEqual(families, [undefined, 4, 6]);
 });
 
 test("shows only the beginning of a huge banner", async (t) => {

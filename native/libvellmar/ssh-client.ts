@@ -9,7 +9,7 @@ import {
   type SFTPWrapper,
 } from "ssh2";
 import type { IpVersion } from "#shared/records/host.ts";
-import { addressFamilies } from "./address-families.ts";
+import { lookupIn } from "./address-families.ts";
 import { explainAlgorithmMismatch } from "./algorithm-mismatch.ts";
 import { bannerReader } from "./banner-reader.ts";
 import {
@@ -151,7 +151,7 @@ export class SshClient {
     this.#socket = connect({
       host: proxy?.host ?? host,
       port: Number(proxy?.port ?? port),
-      family: addressFamilies[addressType],
+      lookup: lookupIn(addressType),
       // Without it every keystroke waits for the answer to the one before it.
       noDelay: true,
       // With the system's own times, as `ssh` has it: a line that has died silently is noticed in the end.

@@ -2,7 +2,7 @@ import { connect, type Socket } from "node:net";
 import type { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import type { PtyOptions } from "#shared/connecting/service-provider.ts";
 import type { IpVersion } from "#shared/records/host.ts";
-import { addressFamilies } from "./address-families.ts";
+import { lookupIn } from "./address-families.ts";
 import { readUrgentDataInLine } from "./socket-options.ts";
 import { type SshError, toSshError } from "./ssh-error.ts";
 
@@ -73,8 +73,8 @@ export class TelnetClient {
     this.#password = options.password;
     const { host, port, addressType, logger } = options;
     logger.user(`Starting a new connection to: "${host}" port "${port}"`);
-    const family = addressFamilies[addressType];
-    this.#socket = connect({ host, port, family, noDelay: true, keepAlive: true }).pause();
+    const lookup = lookupIn(addressType);
+    this.#socket = connect({ host, port, lookup, noDelay: true, keepAlive: true }).pause();
 
     const limit = setTimeout(() => this.#socket.destroy(new Error("Connection timed out")), CONNECT_LIMIT_MS);
     let failure: Error | undefined;
