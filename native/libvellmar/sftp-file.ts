@@ -126,7 +126,7 @@ export class SftpFile {
     await closed;
     // One that works on several requests at once, or writes later, knows the size only now.
     if ((await looked) && (await this.#isCutShort((answer) => this.#sftp.stat(this.#path, answer)))) {
-      throw new Error("The host has stored only a part of the file. Its disk may be full");
+      throw new Error("Only a part of the file has found room on the host");
     }
   }
 

@@ -671,7 +671,7 @@ test("a file of which a host has stored only a part is a failure, whatever the h
   const source = await open("local", { large: "x".repeat(50_000), old: "x".repeat(50_000), small: "fits" });
   const destination = await open(host, { old: "old" });
   const transfer = await prepare(source, "all", destination, answering({ old: "replace" }));
-  assert.match((await run(transfer)).join("\n"), /only a part.*\/large"\.\n.*only a part.*\/old"\.$/);
+  assert.match((await run(transfer)).join("\n"), /Only a part.*\/large"\.\n.*Only a part.*\/old"\.$/);
   assert.deepEqual(readTree(destination.currentPath), { old: "old", small: "fits" });
 });
 
