@@ -210,7 +210,9 @@ test("a deletion that the server refuses is undone, and a new record is tracked 
   await store.deleteGroup(group);
   assert.equal(device.buildPush()!.body.group_set?.length, 1);
   await store.repairCollections();
-  assert.equal(device.buildPush(), undefined, "after a refusal it is not sent for ever");
+  assert.equal(device.buildPush()!.body.group_set?.length, 1, "another record may have been refused");
+  await store.repairCollections();
+  assert.equal(device.buildPush(), undefined, "after a second refusal it is not sent for ever");
 });
 
 test("a repair unlinks deleted targets and keeps those that may still arrive", async (t) => {

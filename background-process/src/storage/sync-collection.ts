@@ -81,6 +81,7 @@ export class SyncCollection extends RecordCollection {
    * program can exit before the response arrives.
    */
   readonly #unanswered = new Map<number, StoredRow>();
+  #retried: ReadonlySet<number> = new Set();
   #unansweredTable: Table<StoredRow> | undefined;
 
   constructor(name: SyncedCollectionName, database: Database) {
@@ -279,13 +280,11 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  /**
-   * For new rows that a refused push contained. Those that have been deleted since are sent once more, or they would come
-   * back: nothing but a list that names a lost record can have them refused again.
-   */
+  /** After a refused push. New rows that have been deleted since get a second try, or they would come back. */
   forgetRefused(): void {
-    const mayBeRefused = (localId: number) => this.name === "host_chains" || this.findByLocalId(localId);
-    this.forgetUnanswered([...this.#unanswered.keys()].filter(mayBeRefused));
+    const isGivenUp = (localId: number) => this.#retried.has(localId) || this.findByLocalId(localId);
+    this.forgetUnanswered([...this.#unanswered.keys()].filter(isGivenUp));
+    this.#retried = new Set(this.#unanswered.keys());
   }
 
   /** For new rows that were deleted before their answer came, and can no longer be sent. */
