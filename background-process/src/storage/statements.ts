@@ -56,6 +56,24 @@ export function subjectOf(
 }
 
 /**
+ * Lets what others have said of a record follow it when the user's own move of it is yet to be sent, or a host would come to
+ * bypass its new jump host. Logins are placed by `placeLeftLogins`.
+ */
+export function placeLeftStatements(collections: Collections): void {
+  for (const name of ["host_chains", "ssh_certificates"] as const) {
+    const relation = subjectRelationOf(name)!;
+    for (const { attributes: subject } of [...collections[relationsOf[name][relation]!].delayedModels]) {
+      const left = subject.edit?.base;
+      if (!left || sameVault(left, subject)) continue;
+      for (const statement of collections[name].findReferring(relation, subject)) {
+        if (sameVault(statement.attributes, left))
+          collections[name].save(statement, { ...vaultFor(name, subject) });
+      }
+    }
+  }
+}
+
+/**
  * Lets the new statements follow subjects that have gone to another vault since. Those that the service knows may be a
  * teammate's, which must not get into a vault that the teammate cannot edit.
  */

@@ -10,7 +10,7 @@ import { placeLeftLogins } from "../storage/login-links.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
-import { placeNewStatements } from "../storage/statements.ts";
+import { placeLeftStatements, placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
@@ -50,6 +50,7 @@ export class SyncApiService {
   #buildPushData(options: SyncOptions): PendingPush | undefined {
     const { collections } = this.#store;
     placeLeftLogins(collections);
+    placeLeftStatements(collections);
     placeNewStatements(collections);
     const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
     const delete_sets: Partial<Record<SyncSetName, number[]>> = {};

@@ -7,6 +7,7 @@ import { leaveGroup } from "#shared/records/leave-group.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
@@ -207,6 +208,31 @@ test("a host keeps the login, or that of its proxy, which it gets on one device 
       const { encrypted_with: key } = here.inVault("Other");
       assert.deepEqual([encrypted_with, login?.password, login?.encrypted_with], [key, "secret", key], label);
     }
+  }
+});
+
+test("a host keeps the jump host, and a key the certificate, which one device gives it before another sends its move", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  await here.store.setSshKey(new SshKey({ ...TEAM_VAULT, label: "key", private_key: "k" }));
+  for (const label of ["jump", "host"])
+    await here.store.setHost(new Host({ ...TEAM_VAULT, label, ssh_config: {} }));
+  await settle();
+  const recordsOf = ({ store }: TestDevice) => {
+    const [jump, host] = ["jump", "host"].map((name) => store.getHosts().find(({ label }) => label === name));
+    return { jump: jump!, host: host!, key: store.getSshKeys()[0]! };
+  };
+  const { jump, host, key } = recordsOf(there);
+  const ssh_config = { ...host.ssh_config, host_chain: { hosts_chain: [jump] } };
+  await there.store.setHost(host.clone({ ssh_config }));
+  await there.store.setSshKey(key.clone({ certificates: [{ certificate: "c" }] }));
+  await there.sync();
+  await moveRecords(here.store, PERSONAL, [recordsOf(here).host, recordsOf(here).key]);
+  await settle();
+  for (const device of [here, there]) {
+    const { host, key } = recordsOf(device);
+    const path = device.store.getConnectionPath(host).map(({ label }) => label);
+    assert.deepEqual([host.is_shared, path], [false, ["jump", "host"]]);
+    assert.deepEqual([key.is_shared, key.certificates.length], [false, 1]);
   }
 });
 
