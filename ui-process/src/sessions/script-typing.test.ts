@@ -28,6 +28,8 @@ const shells: Record<string, TestedShell> = {
   busybox: { command: ["busybox", "ash"], name: "ash" },
 };
 
+const plainShell: TestedShell = { command: ["env", "PS1=$ ", "dash"] };
+
 /** Starts a shell in a folder of its own, and types scripts into it from its first moment on. */
 function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ...tested }: TestedShell) {
   const folder = temporaryFolder(t);
@@ -123,6 +125,7 @@ for (const [where, tested, prompt, getShell] of [
   ["nothing tells the shell's name", shells.bash!, "", () => new Promise<undefined>(() => {})],
   ["a line may lead to a device", shells.bash!, "\x1b[?2004h", async () => undefined],
   ["a line may lead to a device, but to BusyBox", shells.busybox!, "\x1b[6n", async () => undefined],
+  ["a line may lead to a device, but to a plain shell", plainShell, "$ ", async () => undefined],
 ] as const) {
   test(`a script leaves a password to the user where ${where}`, { timeout: 60_000 }, async (t) => {
     const { shell, typing, read, untilPrinted, exited } = startShell(t, { ...tested, getShell });

@@ -128,8 +128,8 @@ export class ScriptTyping {
     const state = await target.readState();
     if (signal.aborted) return;
     const isBusyBox = shell === "ash" || state.line.endsWith(BUSYBOX_AFTER_PROMPT);
-    // A Telnet or serial line does not tell what is at its end, but only shells ask for these.
-    const isDevice = shell === undefined && !state.takesMarks && !isBusyBox;
+    // A Telnet or serial line does not tell what is at its end, but only shells ask for these, or end their prompts so.
+    const isDevice = shell === undefined && !state.takesMarks && !isBusyBox && !/\$\s*$/.test(state.line);
     if (target.isWindowsShell() || (isDevice && !script.includes("\t"))) {
       // A device takes lines ahead, also as the answers to its questions.
       if (!target.send(`${lines.map(({ text }) => text).join("\r")}\r`)) this.cutOff();
