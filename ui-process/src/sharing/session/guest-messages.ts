@@ -46,8 +46,9 @@ export function takeGuestMessage(
       else if (action !== "refuse") return void handleTakeControlBack(api);
       else if (api.controlRequests.size > 0) api.rejectRequests();
       else return;
-      const others = sender.everyone.filter((each) => each !== guest);
-      return void sender.relay(message, others);
+      // Whoever has given control away may have got it anew meanwhile, and hears that it has gone nevertheless.
+      const receivers = sender.everyone.filter((each) => isGrant || each !== guest);
+      return void sender.relay(message, receivers);
     }
   }
 }

@@ -14,6 +14,8 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
       if (message.status === "rejected") api.rejectRequests(participantId);
       return;
     case "access-control": {
+      // The user has given control away themselves, and may have asked for it again since.
+      if (message.action === "grant" && message.controlOwner === api.controlOwnerId) return;
       const requestId = api.controlRequests.get(api.participantId);
       if (message.action === "grant") api.grantControl(message.controlOwner);
       else if (message.action === "take") api.takeControl(message.controlOwner);
