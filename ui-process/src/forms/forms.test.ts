@@ -170,7 +170,10 @@ test("a form of a stored host", async (t) => {
 
     // "Live" also stands in "Alive", which comes first.
     await field(page, "Parent Group").fill("Live");
-    await page.keyboard.press("Enter");
+    for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key);
+    // The next field, and not the window's first button.
+    await page.keyboard.press("Tab");
+    await panel(page).locator(":focus").waitFor();
     await close(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
   });

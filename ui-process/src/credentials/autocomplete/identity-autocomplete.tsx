@@ -2,6 +2,7 @@ import { Fragment, useEffect } from "react";
 import type { Identity } from "#shared/records/identity.ts";
 import { defineStyles, ItemLayout, KeyloomIcon, MenuSeparator, VellmarEntityIcon } from "../../kit/index.ts";
 import { PositionedLayer } from "../../kit/popups/positioned-layer.tsx";
+import { scrollIntoViewIfNeeded } from "../../kit/scroll-into-view.ts";
 import { floatingShadow } from "../../kit/shared-rules.ts";
 import { keyOf } from "../credential-kinds.ts";
 import type { IdentitySearch, KeyloomSuggestion } from "./match-identities.ts";
@@ -52,7 +53,7 @@ export function IdentityAutocomplete({
 }: IdentityAutocompleteProps) {
   const { classes, cx } = useStyles();
   useEffect(() => {
-    document.getElementById(`${id}-${selected}`)?.scrollIntoView({ block: "nearest" });
+    scrollIntoViewIfNeeded(document.getElementById(`${id}-${selected}`), false);
   }, [id, selected]);
   return (
     <PositionedLayer

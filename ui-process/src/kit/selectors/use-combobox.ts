@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useId } from "react";
+import { scrollIntoViewIfNeeded } from "../scroll-into-view.ts";
 
 type Keys = Record<string, (() => unknown) | undefined>;
 
@@ -37,7 +38,7 @@ export function useCombobox({
   useEffect(() => {
     const option = isOpen && document.getElementById(getOptionId(highlighted));
     // The option under the pointer is in view already; scrolling would put another one there.
-    if (option && !option.matches(":hover")) option.scrollIntoView({ block: "nearest" });
+    if (option && !option.matches(":hover")) scrollIntoViewIfNeeded(option, false);
   }, [isOpen, highlighted]);
 
   const moveTo = (index: number) => () => onHighlight(index, "key");
