@@ -335,6 +335,8 @@ export class ConnectionController {
     dispatch(canRetry ? terminalError({ id }) : removeTerminalFromReconnectQueue({ id }));
     if (this.isCovered || (canRetry && autoreconnectSelector(getState()))) return;
     this.#tellNotReconnected(error);
+    // Whoever was away when the notice came still reads why the terminal stands still.
+    if (!canRetry) void this.mediator.printNotice(`${error.message}. Press Enter to reconnect.`);
   }
 
   /** An attempt has not even begun, and the next one would not do so either. */

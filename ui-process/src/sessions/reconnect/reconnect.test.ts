@@ -258,6 +258,8 @@ test("after a drop, a login that a proxy refuses is sent once for all hosts behi
   await untilQueueIs(page, 0, 0);
   assert.deepEqual(await connectionProcesses(page), ["error", "error"]);
   assert.equal(proxy.refusals, 1);
+  // It is the one that has tried.
+  await untilTerminalSays(page, /The proxy has refused .*Press Enter to reconnect\.$/);
 });
 
 test("a terminal that drops asks for its code once, though another one waits for the same login's code", async (t) => {
