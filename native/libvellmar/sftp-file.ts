@@ -7,6 +7,8 @@ import { largestSftpRequest } from "./ssh2-extension.ts";
 
 /** OpenSSH's own limit for one request. */
 const MAX_REQUEST_SIZE = 255 * 1024;
+/** Every server gives as much at once. */
+const MIN_REQUEST_SIZE = 32 * 1024;
 /** Asking ahead hides the delay of a distant host. */
 const MAX_BYTES_AHEAD = 32 * MAX_REQUEST_SIZE;
 
@@ -85,6 +87,8 @@ export class SftpFile {
       // After a short read, discard the read-ahead and continue from the first missing byte.
       this.#ahead = [];
       this.#offset = end;
+      // Many servers give only so much at once. Asked for more, they would send what lies ahead again and again.
+      if (block.length >= MIN_REQUEST_SIZE) this.#requestSize = block.length;
     }
     this.#lent.push(block);
     return block;
