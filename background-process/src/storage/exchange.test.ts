@@ -184,15 +184,21 @@ for (const schema of schemas) {
     const { here, there } = await openDevices(t, schema);
     const group = new Group({ label: "group" });
     await here.store.setGroup(group);
-    await here.store.setHost(makeHost("old"));
+    const jump = makeHost("jump");
+    for (const host of [makeHost("old"), jump]) await here.store.setHost(host);
     await settle(here, there);
     await there.store.deleteGroup(there.store.getGroups()[0]!);
+    await there.store.deleteHosts([find(there, "jump")!]);
     await there.sync();
 
     const deleted = makeHost("deleted before the answer came");
     await here.store.setHost(deleted);
     await here.sync({ isAnswerLost: true });
-    await here.store.deleteHosts([deleted]);
+    const unsent = makeHost("deleted before it was sent");
+    unsent.ssh_config!.host_chain = new LegacyHostChain({ hosts_chain: [jump] });
+    await here.store.setHost(unsent);
+    here.buildPush();
+    await here.store.deleteHosts([deleted, unsent]);
 
     // This device still has the deleted group, so its push refers to a record that is gone.
     await here.store.setHost(makeHost("new", group));

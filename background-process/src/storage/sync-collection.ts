@@ -280,9 +280,13 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  /** After a refused push. New rows that have been deleted since get a second try, or they would come back. */
+  /**
+   * After a refused push. New rows that have been deleted since get a second try, or they would come back. A chain of hosts
+   * would be refused again, since it goes on naming those that are gone.
+   */
   forgetRefused(): void {
-    const isGivenUp = (localId: number) => this.#retried.has(localId) || this.findByLocalId(localId);
+    const isGivenUp = (localId: number) =>
+      this.name === "host_chains" || this.#retried.has(localId) || this.findByLocalId(localId);
     this.forgetUnanswered([...this.#unanswered.keys()].filter(isGivenUp));
     this.#retried = new Set(this.#unanswered.keys());
   }
