@@ -21,6 +21,8 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
     ["a pager that leaves the shell's lines", ["$ vim notes", "one", "\x1b[3mnotes (END)\x1b[m"], false],
     ["a table that changes", ["PID COMMAND", "  1 init"], false],
     ["the prompt below the line that has shown the table", ["$ vim notes", "$ "], true],
+    ["an editor over Mosh", ["one", "~"], false, "\x1b[1;12H"],
+    ["the prompt below what that has left", ["one", "~", "~", "~", "~", "$ "], true],
     ["a question for a password", ["$ vim notes", "[sudo] password for ada: "], false],
     ["a program that reads without a prompt", ["$ vim notes", ""], true],
     ["a question after much output", ["last of many", "Continue? [Y/n] "], true],

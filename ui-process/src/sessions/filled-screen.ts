@@ -12,6 +12,8 @@ export interface ScreenState {
    * pager, and not behind a prompt.
    */
   isOnText: boolean;
+  /** The cursor stands in the last row, in which editors show something of their own. */
+  isInLastRow: boolean;
   /** What stands above the cursor in its pane of `tmux`, without blanks and line breaks. */
   above: string;
 }
@@ -27,7 +29,11 @@ const inLastPane = (text: string): string => text.split(PANE_BORDER).at(-1)!.tri
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
-export function readScreen({ buffer: { active }, cols }: Pick<Terminal, "buffer" | "cols">): ScreenState {
+export function readScreen({
+  buffer: { active },
+  cols,
+  rows,
+}: Pick<Terminal, "buffer" | "cols" | "rows">): ScreenState {
   const { cursorX, cursorY, baseY } = active;
   const row = active.getLine(baseY + cursorY);
   const characterAt = (column: number) => row?.getCell(column)?.getChars().trim() ?? "";
@@ -45,6 +51,7 @@ export function readScreen({ buffer: { active }, cols }: Pick<Terminal, "buffer"
     line: row?.translateToString(true, 0, cursorX) ?? "",
     isFullScreen: active.type === "alternate",
     isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
+    isInLastRow: cursorY === rows - 1,
     above: withoutBlanks(above.join("")),
   };
 }
@@ -112,7 +119,7 @@ export class FilledScreen {
   }
 
   #isPrompt(state: ScreenState): boolean {
-    const { line, isOnText } = state;
+    const { line, isOnText, isInLastRow } = state;
     const prompt = inLastPane(promptOf(line));
     if (this.#isShells && this.#prompt === "") return true;
     if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
@@ -122,7 +129,7 @@ export class FilledScreen {
     const endsLikeOne = this.#endsLikePrompt(prompt);
     const beginsLikeOne = prompt.slice(0, 3) === this.#prompt.slice(0, 3);
     // What the user types can look like a prompt, too, above all like a short one.
-    if (this.#isInUse) return endsLikeOne && beginsLikeOne && !/^[!-~]$/.test(prompt);
+    if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
     const isQuestion = !/[\w.)]$/.test(prompt);
     return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
   }

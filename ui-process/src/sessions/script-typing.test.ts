@@ -55,6 +55,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
       takesMarks: printed.lastIndexOf("\x1b[?2004h") > printed.lastIndexOf("\x1b[?2004l"),
       isFullScreen: printed.lastIndexOf("\x1b[?1049h") > printed.lastIndexOf("\x1b[?1049l"),
       isOnText: false,
+      isInLastRow: false,
       above: "",
       line: printed.split(/[\r\n]/).at(-1)!,
     }),
@@ -184,7 +185,14 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     ["a password in tmux", true, { shows: "root@web:~# ", isInUse: true, isTyped: true }],
   ];
   for (const [what, isInTmux, ...steps] of cases) {
-    let state = { takesMarks: true, isFullScreen: isInTmux, isOnText: false, line: prompt, above: "" };
+    let state = {
+      takesMarks: true,
+      isFullScreen: isInTmux,
+      isOnText: false,
+      line: prompt,
+      isInLastRow: false,
+      above: "",
+    };
     const { typing, output, sent } = typeAtScreen(() => state);
     const show = async (changes: Partial<typeof state>) => {
       state = { ...state, ...changes };
@@ -217,6 +225,7 @@ test("a script goes on in tmux while another pane prints without a rest", async 
     isFullScreen: true,
     isOnText: false,
     line: "log │ada@web:~$ ",
+    isInLastRow: false,
     above: "",
   };
   const { typing, output, sent } = typeAtScreen(() => state);
@@ -246,7 +255,14 @@ test("a script goes on in tmux while another pane prints without a rest", async 
 
 test("a script waits in tmux for an editor that has not drawn itself completely", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = { takesMarks: true, isFullScreen: true, isOnText: false, line: "$ ", above: "" };
+  const state = {
+    takesMarks: true,
+    isFullScreen: true,
+    isOnText: false,
+    line: "$ ",
+    isInLastRow: false,
+    above: "",
+  };
   const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
   const wait = async (milliseconds: number) => {
     for (let waited = 0; waited < milliseconds; waited += 100) {
