@@ -170,12 +170,16 @@ test("a form of a stored host", async (t) => {
 
     // "Live" also stands in "Alive", which comes first.
     await field(page, "Parent Group").fill("Live");
-    for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key);
+    for (const key of ["ArrowDown", "ArrowUp"]) await page.keyboard.press(key);
+    // It is held for a while, and must not connect to the host.
+    for (let repetition = 0; repetition < 3; repetition++) await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
     // The next field, and not the window's first button.
     await page.keyboard.press("Tab");
     await panel(page).locator(":focus").waitFor();
     await close(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
+    assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().terminals.all), {});
   });
 
   await t.test("keeps another window's change beside its own, and closes when the host is gone", async () => {
