@@ -5,23 +5,25 @@ import {
   chownSync,
   existsSync,
   mkdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
 import { readTree } from "#testing/file-trees.ts";
+import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
-import { answering, run, startFiles, untilTidy } from "../test-files.ts";
+import { answering, noQuestion, run, startFiles, untilTidy } from "../test-files.ts";
 
 test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
   const { open, files, link, serviceHost } = await startFiles(t);
@@ -231,6 +233,31 @@ test(
     assert.deepEqual(readTree(folder.path), { shared: "replaced" });
   },
 );
+
+test("settings of a host's running system can be edited", needsMounts, async (t) => {
+  const { open, files } = await startFiles(t);
+  // They are those of a network of its own.
+  const program = "mount -t sysfs none /sys && exec /usr/lib/openssh/sftp-server";
+  const { host } = await startTestHost(t, [`ForceCommand unshare --net --mount sh -c "${program}"`]);
+  const { folder } = await open(host);
+  for (const [path, value] of [
+    ["/sys/class/net/lo/mtu", "1000"],
+    ["/proc/sys/net/ipv4/ip_forward", "1"],
+  ] as const) {
+    const [place, filename] = [{ ...folder, path: dirname(path) }, basename(path)];
+    const download = async () => {
+      const opening = await files.download(place, filename, "the host");
+      assert.deepEqual(await run(opening), []);
+      return opening.description.destination.path;
+    };
+    const tempDirectoryPath = await download();
+    assert.notEqual(readFileSync(join(tempDirectoryPath, filename), "utf8").trim(), value);
+    writeFileSync(join(tempDirectoryPath, filename), value);
+    const upload = await files.upload({ tempDirectoryPath, filename }, place, noQuestion);
+    assert.deepEqual(await run(upload), []);
+    assert.equal(readFileSync(join(await download(), filename), "utf8").trim(), value);
+  }
+});
 
 test("an edited file whose upload is skipped is listed again", async (t) => {
   const { open, files } = await startFiles(t);

@@ -1,3 +1,5 @@
+import { NO_SUCH_FILE } from "#native/libvellmar/sftp-answer.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { SftpUserError } from "#shared/files/errors.ts";
 import {
   type FileAttributes,
@@ -157,7 +159,7 @@ export class FileCopier {
       // On a full disk, an old file must not be cut to nothing.
       const writer = await client
         .createWriteStream(made, { mode })
-        .catch(failWith(old ? isForbidden : isRefused));
+        .catch(failWith(old ? isClosedFolder : isRefused));
       const keeping = old && this.#places.keepAttributes(made, path, old).catch(failWith(isRefused));
       // It goes on beside the writing, but a large file must not be copied in vain.
       let refusal: unknown;
@@ -267,9 +269,11 @@ export class FileCopier {
     const size = await this.#pipe(source, writer, onBlock).catch(failCutShort);
     if (!this.#options.mayReplace) return;
     const current = await client.getAttrs(path).catch(failCutShort);
-    // What was written has gone with a file that has lost its place meanwhile. Files of the system have no size.
-    if (current && isRegularFile(current) && [size, 0].includes(current.size)) return;
-    throw new Error("Somebody else has changed the file");
+    // What was written has gone with a file that has lost its place meanwhile.
+    const isInPlace = current && isRegularFile(current) && [size, 0].includes(current.size);
+    if (!isInPlace && !(await isSystemFile(this.#destination, path))) {
+      throw new Error("Somebody else has changed the file");
+    }
   }
 
   #modeOfNew({ attrs }: Source): number {
@@ -300,17 +304,20 @@ export class FileCopier {
       throw error;
     }
     await writer.close();
-    if (copied < attrs.size && !(await this.#isSystemFile(path))) {
+    if (copied < attrs.size && !(await isSystemFile(this.#source, path))) {
       throw new Error("The file has become shorter while it was being copied");
     }
     return copied;
   }
+}
 
-  /** The sizes that the system lists for these say nothing. */
-  async #isSystemFile(path: string): Promise<boolean> {
-    const realPath = await this.#source.client.realpath(path).catch(() => path);
-    return /^\/(proc|sys)\//.test(realPath);
-  }
+/** Those of /proc answer as if the new file should have been there. */
+const isClosedFolder = (error: unknown) => isForbidden(error) || hasStatus(error, NO_SUCH_FILE);
+
+/** The sizes that the system lists for these say nothing. */
+async function isSystemFile({ client }: SftpSession, path: string): Promise<boolean> {
+  const realPath = await client.realpath(path).catch(() => path);
+  return /^\/(proc|sys)\//.test(realPath);
 }
 
 /** What a new file gets from the one that it is a copy of. */
