@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
+import { scheduler } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
@@ -233,6 +234,36 @@ test(
     assert.deepEqual(readTree(folder.path), { shared: "replaced" });
   },
 );
+
+test("what an upload has sent counts as nobody else's change, also when the line drops before the host's last answers", async (t) => {
+  const { open, files, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const delayMs = 30;
+  const relay = await startTcpRelay(t, sshd.port, delayMs);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const remote = await open(host, { text: "first" });
+  const { folder } = remote;
+  const opening = await files.download(folder, "text", "the host");
+  assert.deepEqual(await run(opening), []);
+  const file = { tempDirectoryPath: opening.description.destination.path, filename: "text" };
+  const save = (text: string) => writeFileSync(join(file.tempDirectoryPath, "text"), text);
+  // The answer that the file has its place is lost, or the one to the look that follows.
+  for (const answersLeft of [0, 1]) {
+    save(`edited ${answersLeft}`);
+    const transfer = await files.upload(file, folder, noQuestion);
+    const failures = run(transfer);
+    while (readTree(folder.path).text !== `edited ${answersLeft}`) await scheduler.wait(5);
+    await scheduler.wait(answersLeft * 2 * delayMs);
+    relay.cut();
+    const isUnsure = (await failures).length > 0;
+    await remote.finished;
+    await remote.reconnect(testConnection(t, host).connection, client);
+    if (isUnsure) assert.deepEqual(await run(transfer), []);
+    save(`edited ${answersLeft} twice`);
+    assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
+    assert.deepEqual(readTree(folder.path), { text: `edited ${answersLeft} twice` });
+  }
+});
 
 test("settings of a host's running system can be edited", needsMounts, async (t) => {
   const { open, files } = await startFiles(t);

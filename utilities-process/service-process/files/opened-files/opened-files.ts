@@ -150,11 +150,12 @@ export class OpenedFiles {
     const origin = readOrigin(tempDirectoryPath);
     const findRemote = () => destination.client.getAttrs(remotePath);
     let replaceable = origin?.remoteVersion;
+    let written = replaceable;
     const mayReplace = async (isCutShort = false) => {
       if (!origin) return true;
       const remote = await findRemote();
       const remoteVersion = remoteVersionOf(remote);
-      if (remoteVersion === replaceable) return true;
+      if (remoteVersion === replaceable || remoteVersion === written) return true;
       // Nobody would miss what the last try has left there, but somebody may have repaired the file since.
       const mayBePart = isCutShort && remote && isRegularFile(remote);
       if (mayBePart && (await isBeginningOf([destination, remotePath], [source, filename], remote.size))) {
@@ -179,12 +180,15 @@ export class OpenedFiles {
     let isSkipped = false;
     const beforeEnd = async () => {
       if (!origin || isSkipped) return;
-      const remoteVersion = await findRemote().then(remoteVersionOf, () => origin.remoteVersion);
+      const remoteVersion = await findRemote().then(remoteVersionOf, () => written!);
       saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
     };
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
       mode: origin?.remoteMode,
       mayReplace,
+      onWritten: (attrs) => {
+        written = remoteVersionOf(attrs);
+      },
       beforeEnd,
     });
     stream.subscribe(({ type }) => {

@@ -31,6 +31,8 @@ export interface WritingOptions {
    * last run may have left a part of the new file in its place.
    */
   mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
+  /** Called with a whole new file before it takes its place, since the connection may be lost just then. */
+  onWritten?: (attrs: FileAttributes) => void;
 }
 
 interface Source {
@@ -171,7 +173,7 @@ export class FileCopier {
         if (refusal) throw refusal;
       });
       await keeping;
-      await this.#refuseIfChanged(path, old);
+      await Promise.all([this.#refuseIfChanged(path, old), this.#reportWritten(made)]);
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
@@ -201,6 +203,12 @@ export class FileCopier {
     if (!mayReplace) return;
     const current = await this.#destination.client.getAttrs(path);
     if (remoteVersionOf(current) !== remoteVersionOf(old) && !(await mayReplace())) throw new SftpUserError();
+  }
+
+  async #reportWritten(path: string): Promise<void> {
+    const { onWritten } = this.#options;
+    const attrs = onWritten && (await this.#destination.client.getAttrs(path).catch(() => undefined));
+    if (attrs) onWritten(attrs);
   }
 
   async #writeInPlace(
@@ -274,6 +282,7 @@ export class FileCopier {
     if (!isInPlace && !(await isSystemFile(this.#destination, path))) {
       throw new Error("Somebody else has changed the file");
     }
+    if (current) this.#options.onWritten?.(current);
   }
 
   #modeOfNew({ attrs }: Source): number {
