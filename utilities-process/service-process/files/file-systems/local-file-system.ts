@@ -141,6 +141,7 @@ export class LocalFileSystem implements FileSystemClient {
         const { buffer, bytesRead } = await file.read(buffers.reverse()[0]!, 0, size, null);
         return buffer.subarray(0, bytesRead);
       },
+      lastWrite: async () => (await file.stat()).mtimeMs,
       close: () => file.close(),
     };
   }

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   existsSync,
@@ -94,6 +95,18 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   await closing;
   await untilTidy(folder.path);
   assert.deepEqual(readTree(folder.path), { real: "640: third", link: "-> real", untouched: "same" });
+
+  // Some editors write into the very file that is being sent. No mixture of two versions may arrive.
+  const mixed = await upload();
+  const halfway = relay.holdAfter(2_000_000);
+  const failures = run(mixed);
+  await halfway;
+  appendFileSync(join(edited.tempDirectoryPath, edited.filename), "z");
+  relay.release();
+  assert.match((await failures).join(), /An application has saved the file again/);
+  assert.equal(readTree(folder.path).real, "640: third");
+  assert.deepEqual(await run(mixed), []);
+  assert.equal(readTree(folder.path).real, `640: ${large}yz`);
 
   const overtaken = await upload();
   const held = relay.holdAfter(2_000_000);

@@ -145,7 +145,7 @@ export class OpenedFiles {
     await refuseIfTurned(destination, openedPath, remotePath);
     const source = this.#folderOf(file);
     const watcher = this.watch(file);
-    const version = watcher.version;
+    let version = watcher.version;
     const { filename, tempDirectoryPath } = file;
     const origin = readOrigin(tempDirectoryPath);
     const findRemote = () => destination.client.getAttrs(remotePath);
@@ -193,6 +193,8 @@ export class OpenedFiles {
     });
     stream.subscribe(({ type }) => {
       isSkipped ||= type === "skip";
+      // A retry sends the file as it is then.
+      if (type === "error") version = watcher.version;
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
       if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));
     });

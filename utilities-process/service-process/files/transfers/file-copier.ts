@@ -296,8 +296,11 @@ export class FileCopier {
     onBlock: (bytes: number) => void,
     check?: () => void,
   ): Promise<number> {
+    // Of an edited file that is saved meanwhile, a part of each version would arrive.
+    const lastWrite = async () => this.#options.mayReplace && reader.lastWrite?.();
     let copied = 0;
     try {
+      const begun = await lastWrite();
       for (let block = await reader.read(); block.length > 0; ) {
         if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) check?.();
         const next = reader.read();
@@ -308,6 +311,7 @@ export class FileCopier {
         onBlock(block.length);
         block = await next;
       }
+      if ((await lastWrite()) !== begun) throw new Error("An application has saved the file again");
     } catch (error) {
       await writer.close().catch(() => {});
       throw error;
