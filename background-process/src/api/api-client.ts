@@ -230,7 +230,10 @@ export class ApiClient extends EventEmitter<ApiEvents> {
   }
 }
 
-const isRefusal = (status: number) => status >= 400 && status <= 499;
+const PAYLOAD_TOO_LARGE = 413;
+
+/** Whoever finds a request too large is right: it has to be sent in smaller pieces. */
+const isRefusal = (status: number) => status >= 400 && status <= 499 && status !== PAYLOAD_TOO_LARGE;
 
 /**
  * The service explains its refusals. A proxy or firewall on the way refuses with a page of its own, which tells nothing

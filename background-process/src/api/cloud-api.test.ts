@@ -116,6 +116,9 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   for (const name of Object.values(ApiEventNames)) rubbish.api.on(name, () => events.push(name));
   for (status of [401, 403, 404]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
   assert.deepEqual([events, rubbish.api.addresses.contact.isAnswering], [[], false]);
+  // It knows what is too large for it, and the history then goes in smaller pieces.
+  status = 413;
+  assert.equal((await failureOf(rubbish.api.getAllVaults())).status, status);
   status = 200;
   body = `{"account":{"user_id":"7"}}`;
   assert.equal((await failureOf(rubbish.api.bulkAccount())).status, 0);
