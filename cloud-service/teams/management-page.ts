@@ -99,8 +99,13 @@ function act({ teams, invitations }: ServiceParts, account: Account, form: URLSe
   else if (form.has("leave")) teams.leave(account, id("leave"));
 }
 
-const button = (name: string, value: number, label: string) =>
-  html`<form method="post"><button name="${name}" value="${value}">${label}</button></form>`;
+const button = (name: string, value: number, label: string, question = "") =>
+  html`<form method="post"><button name="${name}" value="${value}" data-question="${question}">${label}</button></form>`;
+
+const askFirst = `addEventListener("submit", (event) => {
+  const { question } = event.submitter.dataset;
+  if (question && !confirm(question)) event.preventDefault();
+})`;
 
 const endPart = ({ count, text }: ReturnType<typeof vaultContentsOf>) =>
   html`<p>Nobody else is in this team, so it ends when you leave. Its vaults hold ${text}. They are deleted with their
@@ -117,8 +122,9 @@ function teamPage(
   const { team, isOwner, hasAccess } = membership;
   const memberRow = ({ user_id, email, full_name, role, is_access_granted }: TeamMemberRecord) => {
     const state = role === "Owner" ? role : is_access_granted ? "Active" : "Pending access";
+    const question = `Remove ${email} from the team?`;
     return html`<li><span>${full_name || email}<small>${full_name && `${email} · `}${state}</small></span>
-      ${isOwner && button("remove", user_id, "Remove")}</li>`;
+      ${isOwner && button("remove", user_id, "Remove", question)}</li>`;
   };
   const inviteRow = ({ id, email }: TeamInviteRecord) =>
     html`<li><span>${email}</span>${isOwner && button("withdraw", id, "Withdraw")}</li>`;
@@ -134,5 +140,5 @@ function teamPage(
     ${invites.length > 0 && html`<h2>Invitations</h2><ul>${invites.map(inviteRow)}</ul>`}
     ${hasAccess && html`<h2>Invite</h2><form method="post">${emailField}<button>Invite</button></form>`}
     <h2>Leave</h2>${leavePart}`;
-  return { title: team.name, content: content.text };
+  return { title: team.name, content: content.text, script: askFirst };
 }

@@ -97,6 +97,16 @@ test("the pages of a team, in a real browser", async (t) => {
     await page.getByLabel("Email").fill("new@example.com");
     await press("Invite");
     const row = (email: string) => page.getByRole("listitem").filter({ hasText: email });
+    const [question] = await Promise.all([
+      page.waitForEvent("dialog").then(async (dialog) => {
+        await dialog.dismiss();
+        return dialog.message();
+      }),
+      row("late@example.com").getByRole("button").click(),
+    ]);
+    assert.equal(question, "Remove late@example.com from the team?");
+    assert.equal((await members()).length, 2);
+    page.once("dialog", (dialog) => dialog.accept());
     for (const email of ["new@example.com", "late@example.com"]) {
       await row(email).getByRole("button").click();
       await row(email).waitFor({ state: "detached" });
