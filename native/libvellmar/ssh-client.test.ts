@@ -8,7 +8,7 @@ import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
-import { startSshd } from "#testing/sshd.ts";
+import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { SshClient, type SshClientOptions } from "./ssh-client.ts";
 import type { SshError } from "./ssh-error.ts";
@@ -73,7 +73,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const silenceLimit = 1000;
   const { port } = await startSshDevice(t, {
     onLogin(attempt) {
-      if (attempt.method === "none") attempt.reject(["password", "keyboard-interactive"]);
+      if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
       if (attempt.method !== "keyboard-interactive") return;
       attempt.prompt([], "Sign in", "Open https://login.example", () =>
         setTimeout(() => attempt.accept(), 2 * silenceLimit),
@@ -85,13 +85,28 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const ignored = new Promise<SshError>((errorCallback) =>
     connect(t, port, { silenceLimit, password: "right", errorCallback, userAwaitedCallback }),
   );
+  const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
+  // Nobody has to confirm a key: the line is dead, and the next attempt may succeed.
+  const lost = new Promise<SshError>((errorCallback) =>
+    connect(t, port, { silenceLimit, keys, errorCallback, userAwaitedCallback }),
+  );
   const log: string[] = [];
   const logger = new ConnectionLogger((line) => log.push(line));
   const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
   assert.equal(await connect(t, port, { silenceLimit, logger, authInteractiveCallback }), "connected");
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
-  const { message, isLoginRefused } = await ignored;
-  assert.deepEqual([message, isLoginRefused, notices], ["The server does not answer", true, 1]);
+  const ends = [await lost, await ignored].map(({ message, isLoginRefused }) => [message, isLoginRefused]);
+  const silence = "The server does not answer";
+  assert.deepEqual(
+    [ends, notices],
+    [
+      [
+        [silence, false],
+        [silence, true],
+      ],
+      1,
+    ],
+  );
 });
 
 test("tries every address of a name, and only those of the chosen kind", async (t) => {

@@ -384,7 +384,7 @@ export class SshClient {
   /** A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. */
   #onSilence(limit: number): void {
     this.#isUnheard = false;
-    if (!this.#login || this.#login.isLeftToUser) {
+    if (!this.#login?.canAwaitUser || this.#login.isLeftToUser) {
       this.#fail(new SshError("The server does not answer", 1));
       return;
     }

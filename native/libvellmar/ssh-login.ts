@@ -103,6 +103,11 @@ export class Login {
     return true;
   }
 
+  /** Whether a silent server may be waiting for its user to confirm the login elsewhere. Nobody has to confirm a key. */
+  get canAwaitUser(): boolean {
+    return this.#judged !== "the key";
+  }
+
   /** Whether the same login would only be refused again. */
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
