@@ -278,6 +278,11 @@ export class ConnectionController {
         connection.delegate.handleHostChainConnection(hop);
       },
       onSecretRefused: () => this.#onJudged.emit({ login: this.#login, isRefused: true }),
+      onUserAwaited: () => {
+        // Its log may hold the link that the user has to open.
+        this.#hasAsked = true;
+        connection.delegate.onUserAwaited();
+      },
       onSessionLogFinishedWriting: (failure) =>
         void dispatch(finishSessionLogWriting({ terminalId: id, failure })),
       onHostOSDetected(os) {

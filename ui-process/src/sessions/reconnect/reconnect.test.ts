@@ -310,6 +310,30 @@ test("a terminal that drops asks for its code once, though another one waits for
   assert.deepEqual(queue, []);
 });
 
+test("a dropped terminal shows the link by which its user has to confirm the next login", async (t) => {
+  const lines: DeviceLine[] = [];
+  const device = await startSshDevice(t, {
+    onLogin(attempt) {
+      if (attempt.method !== "keyboard-interactive") attempt.reject(["keyboard-interactive"]);
+      else attempt.prompt([], "", "Open https://login.example", () => lines.length === 0 && attempt.accept());
+    },
+    onShell: (line) => void lines.push(line),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "Router>");
+  lines[0]!.socket.destroy();
+  await untilEqual(() => connectionProcesses(page), ["connecting"]);
+  // As the server does after half a minute of silence.
+  await page.evaluate(() => {
+    const [controller] = singletonsForUi.controllerMap.values();
+    controller!.mediator.currentConnection!.delegate.onUserAwaited();
+  });
+  await connectionFlow(page).getByText("Open https://login.example").waitFor();
+});
+
 test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
   const device = await startSshDevice(t, {
     onShell: ({ client }) => void (device.logins < 3 && client.end()),
