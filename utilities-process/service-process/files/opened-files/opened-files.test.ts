@@ -222,7 +222,7 @@ test(
       const halfway = relay.holdAfter(1_200_000);
       const failures = run(transfer);
       await halfway;
-      return { transfer, failures };
+      return { transfer, failures, copy: join(transfer.description.source.path, "shared") };
     };
 
     // A part that an upload has left is nobody's work, but what somebody has repaired since is.
@@ -236,6 +236,14 @@ test(
       assert.deepEqual(await run(transfer), repaired ? ["closed"] : []);
       assert.deepEqual(readTree(folder.path), { shared: repaired ?? text });
     }
+
+    // What the upload of an earlier version has left is nobody's work either.
+    const { transfer: outdated, failures: reasons, copy } = await uploadHalfwayInPlace();
+    writeFileSync(copy, `newer ${text}`);
+    relay.release();
+    assert.match((await reasons).join(), /the file now holds only a part/);
+    assert.deepEqual(await run(outdated), []);
+    assert.deepEqual(readTree(folder.path), { shared: `newer ${text}` });
 
     // The upload goes on into the old file, which many editors replace by a new one.
     const { transfer, failures } = await uploadHalfwayInPlace();

@@ -31,7 +31,10 @@ export interface WritingOptions {
    * last run may have left a part of the new file in its place.
    */
   mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
-  /** Called with a whole new file before it takes its place, since the connection may be lost just then. */
+  /**
+   * Called with a whole new file before it takes its place, since the connection may be lost just then, and with what was
+   * written in place.
+   */
   onWritten?: (attrs: FileAttributes) => void;
 }
 
@@ -271,31 +274,41 @@ export class FileCopier {
       // The server may have emptied the file, and only its answer has been lost.
       throw isConnectionLost(error) ? new CutShortError(error) : error;
     });
-    const failCutShort = (error: Error) => {
-      throw new CutShortError(error);
+    let written = 0;
+    const count = (bytes: number) => {
+      written += bytes;
+      onBlock(bytes);
     };
-    const size = await this.#pipe(source, writer, onBlock).catch(failCutShort);
-    if (!this.#options.mayReplace) return;
-    const current = await client.getAttrs(path).catch(failCutShort);
+    const failure = await this.#pipe(source, writer, count).then(
+      () => undefined,
+      (error) => new CutShortError(error),
+    );
+    const { mayReplace, onWritten } = this.#options;
+    const current =
+      mayReplace &&
+      (await client.getAttrs(path).catch((error) => {
+        throw failure ?? new CutShortError(error);
+      }));
     // What was written has gone with a file that has lost its place meanwhile.
-    const isInPlace = current && isRegularFile(current) && [size, 0].includes(current.size);
-    if (!isInPlace && !(await isSystemFile(this.#destination, path))) {
+    const isInPlace = current && isRegularFile(current) && [written, 0].includes(current.size);
+    if (isInPlace) onWritten?.(current);
+    if (failure) throw failure;
+    if (mayReplace && !isInPlace && !(await isSystemFile(this.#destination, path))) {
       throw new Error("Somebody else has changed the file");
     }
-    if (current) this.#options.onWritten?.(current);
   }
 
   #modeOfNew({ attrs }: Source): number {
     return this.#options.mode ?? modeFor(attrs);
   }
 
-  /** Writes and closes the file, and gives its size. A large one is given up as soon as `check` throws. */
+  /** Writes and closes the file. A large one is given up as soon as `check` throws. */
   async #pipe(
     { reader, path, attrs }: Source,
     writer: FileWriter,
     onBlock: (bytes: number) => void,
     check?: () => void,
-  ): Promise<number> {
+  ): Promise<void> {
     // Of an edited file that is saved meanwhile, a part of each version would arrive.
     const lastWrite = async () => this.#options.mayReplace && reader.lastWrite?.();
     let copied = 0;
@@ -320,7 +333,6 @@ export class FileCopier {
     if (copied < attrs.size && !(await isSystemFile(this.#source, path))) {
       throw new Error("The file has become shorter while it was being copied");
     }
-    return copied;
   }
 }
 
