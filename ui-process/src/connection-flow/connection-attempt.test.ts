@@ -212,11 +212,13 @@ test("the log comes up while a server waits for its user, and makes way for the 
     connector: (given) => attempts.push(given),
     store: { getState: () => state, dispatch: (action: unknown) => action } as never,
     onQuestion: () => asked.resolve(),
+    isExpected: false,
   });
   await attempt.connect();
   const { delegate } = attempts[0]!;
   delegate.onUserAwaited();
   assert.equal(attempt.state.get().isShowLogs, true);
+  assert.ok(attempt.state.get().surprisedAt, "an Escape for the terminal does not close it");
   delegate.requestAuthMethod(["password"], () => {});
   await asked.promise;
   await setImmediate();

@@ -379,7 +379,7 @@ export class ConnectionAttempt {
       onUserAwaited: () => {
         if (!isCurrent() || this.state.get().isShowLogs) return;
         this.#isLogUnasked = true;
-        this.state.change({ isShowLogs: true });
+        this.state.change({ isShowLogs: true, surprisedAt: this.#timeOfSurprise() });
       },
       onError: (failure) => {
         reportFailure(failure);
