@@ -84,8 +84,11 @@ export class FilledScreen {
   }
 
   /** Whether this could be a part of what a program is about to show: it is not like a prompt. */
-  mayBeDrawing({ line, isFullScreen }: ScreenState): boolean {
-    return isFullScreen && !this.#endsLikePrompt(inLastPane(promptOf(line)));
+  mayBeDrawing(state: ScreenState): boolean {
+    if (!state.isFullScreen || this.#takesAll) return false;
+    const text = inLastPane(promptOf(state.line));
+    const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
+    return !isSamePrompt && !this.#endsLikePrompt(text);
   }
 
   /** Whether the next line may be typed. */
@@ -104,14 +107,22 @@ export class FilledScreen {
     const { line, isFullScreen, isOnText } = state;
     const isLeft = !this.#isInUse || this.#showsLastLine(state);
     const prompt = inLastPane(promptOf(line));
-    const last = this.#prompt;
-    const isAlike = prompt !== "" && prompt.at(-1) === last.at(-1) && prompt.slice(0, 3) === last.slice(0, 3);
+    const isAlike = prompt !== "" && prompt.at(-1) === this.#prompt.at(-1) && this.#beginsLikePrompt(prompt);
     return isFullScreen && this.#isShells && isLeft && !isOnText && isAlike;
+  }
+
+  /** The script has only begun, or its shell has no prompt. */
+  get #takesAll(): boolean {
+    return this.#isShells && this.#prompt === "";
   }
 
   /** Where a program fills the screen, nothing of its shell is left on it. */
   #showsLastLine({ above }: ScreenState): boolean {
     return this.#lastLine !== undefined && above.includes(this.#lastLine);
+  }
+
+  #beginsLikePrompt(text: string): boolean {
+    return text.slice(0, 3) === this.#prompt.slice(0, 3);
   }
 
   #endsLikePrompt(text: string): boolean {
@@ -121,13 +132,13 @@ export class FilledScreen {
   #isPrompt(state: ScreenState): boolean {
     const { line, isOnText, isInLastRow } = state;
     const prompt = inLastPane(promptOf(line));
-    if (this.#isShells && this.#prompt === "") return true;
+    if (this.#takesAll) return true;
     if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
     if (this.#isShells && this.#showsLastLine(state)) return true;
     if (prompt === "") return false;
     // Another user or another folder changes the end or the beginning.
     const endsLikeOne = this.#endsLikePrompt(prompt);
-    const beginsLikeOne = prompt.slice(0, 3) === this.#prompt.slice(0, 3);
+    const beginsLikeOne = this.#beginsLikePrompt(prompt);
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
     const isQuestion = !/[\w.)]$/.test(prompt);

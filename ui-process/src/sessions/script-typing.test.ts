@@ -286,6 +286,48 @@ test("a script waits in tmux for an editor that has not drawn itself completely"
   assert.deepEqual(sent, ["git commit\r", "ls\r"]);
 });
 
+test("a script does not rest at each prompt in tmux", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const prompts: Record<string, string[]> = {
+    "fish, which asks for marked pastes before it has drawn its prompt": [
+      "ada ~> ",
+      "ada /srv> ",
+      "ada /srv> ",
+    ],
+    "a clock at the prompt's end": ["ada 12:01 ", "ada 12:02 ", "ada 12:03 "],
+  };
+  for (const [what, [first, ...others]] of Object.entries(prompts)) {
+    const state = {
+      takesMarks: true,
+      isFullScreen: true,
+      isOnText: false,
+      line: first!,
+      isInLastRow: false,
+      above: "",
+    };
+    const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+    const wait = async (milliseconds: number) => {
+      for (let waited = 0; waited < milliseconds; waited += 10) {
+        for (let round = 0; round < 3; round++) await new Promise(setImmediate);
+        t.mock.timers.tick(10);
+      }
+    };
+    typing.run("one\ntwo\nthree");
+    await wait(50);
+    for (const prompt of others) {
+      state.above += `${state.line}${sent.at(-1)!}`.replace(/\s/g, "");
+      const isDrawnLater = what.startsWith("fish");
+      state.line = isDrawnLater ? "" : prompt;
+      output.emit(`\r\n\x1b[?2004l\x1b[?2004h${state.line}`);
+      await wait(30);
+      state.line = prompt;
+      if (isDrawnLater) output.emit(prompt);
+      await wait(100);
+    }
+    assert.deepEqual(sent, ["one\r", "two\r", "three\r"], what);
+  }
+});
+
 test("a script leaves an editor to the user over Mosh, too", async (t) => {
   const page = await (await startProgram(t)).window(3);
   const { sshd, saveHost } = await startServerWithKey(t, page);

@@ -25,8 +25,9 @@ const LONGEST_ANSWER_MS = 2000;
 /** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
 const LOOKS_AT_PROMPT = 6;
 const LOOK_INTERVAL_MS = 500;
-/** An editor asks for marked pastes, as a shell does, some time before it has drawn itself. */
-const DRAWING_MS = 500;
+/** An editor asks for marked pastes, as a shell does, some time before it has drawn itself; fish, before its prompt. */
+const LOOKS_AT_DRAWING = 10;
+const DRAWING_INTERVAL_MS = 50;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
@@ -168,17 +169,18 @@ export class ScriptTyping {
       await reader.untilReady({ isForTabs });
       stopWatching();
       if (signal.aborted) return;
-      let state = await this.#target.readState();
-      if (signal.aborted) return;
-      if (screen.mayBeDrawing(state)) {
-        await new Promise((resolve) => setTimeout(resolve, DRAWING_MS));
-        const former = state;
+      const first = await this.#target.readState();
+      let state = first;
+      let looks = screen.mayBeDrawing(first) ? LOOKS_AT_DRAWING : 0;
+      while (looks-- > 0 && !signal.aborted && !screen.showsPromptAgain(state)) {
+        await new Promise((resolve) => setTimeout(resolve, DRAWING_INTERVAL_MS));
         state = await this.#target.readState();
-        if (signal.aborted) return;
-        if (state.line !== former.line || state.above !== former.above) {
-          reader.judgeAgain();
-          continue;
-        }
+      }
+      if (signal.aborted) return;
+      const hasChanged = state.line !== first.line || state.above !== first.above;
+      if (hasChanged && !screen.showsPromptAgain(state)) {
+        reader.judgeAgain();
+        continue;
       }
       if (screen.takesLine(state)) return;
       reader.expectReturn();
