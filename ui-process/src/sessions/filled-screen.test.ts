@@ -33,3 +33,16 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
     else screen.noteTyping();
   }
 });
+
+test("a program that takes single keys fills the screen also where it opens no other one, as `top`", async () => {
+  const terminal = new xterm.Terminal({ allowProposedApi: true });
+  const read = async (output: string) => {
+    await new Promise<void>((resolve) => terminal.write(output, resolve));
+    return readScreen(terminal);
+  };
+  const screen = new FilledScreen(await read("$ "));
+  assert.equal(screen.takesLine(await read("")), true);
+  assert.equal(screen.takesLine(await read("top\r\n\x1b[?1h\x1b=\x1b[HTasks: 9\r\n\r\n")), false);
+  assert.equal(screen.takesLine(await read("\x1b[?1l\x1b>\r\n$ ")), true);
+  assert.equal(screen.takesLine(await read("zsh\r\n\x1b[?1h\x1b=\x1b[?2004hweb ~ ")), true);
+});

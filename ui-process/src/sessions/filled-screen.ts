@@ -33,7 +33,8 @@ export function readScreen({
   buffer: { active },
   cols,
   rows,
-}: Pick<Terminal, "buffer" | "cols" | "rows">): ScreenState {
+  modes,
+}: Pick<Terminal, "buffer" | "cols" | "rows" | "modes">): ScreenState {
   const { cursorX, cursorY, baseY } = active;
   const row = active.getLine(baseY + cursorY);
   const characterAt = (column: number) => row?.getCell(column)?.getChars().trim() ?? "";
@@ -47,9 +48,11 @@ export function readScreen({
   // Some types of terminals show italics where others invert the colours.
   const isHighlighted = characterAt(cursorX - 1) !== "" && Boolean(before?.isInverse() || before?.isItalic());
   const isInCorner = cursorX === 0 && cursorY === 0;
+  // `top` leaves what was there in the scrollback, but asks for single keys. Some shells do that, too, for their lines.
+  const takesKeys = modes.applicationCursorKeysMode && !modes.bracketedPasteMode;
   return {
     line: row?.translateToString(true, 0, cursorX) ?? "",
-    isFullScreen: active.type === "alternate",
+    isFullScreen: active.type === "alternate" || takesKeys,
     isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
     isInLastRow: cursorY === rows - 1,
     above: withoutBlanks(above.join("")),
