@@ -30,10 +30,18 @@ interface EmulatorCore {
   coreMouseService: { activeEncoding: string };
   coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
+  _compositionHelper: {
+    _compositionPosition: { end: number };
+    compositionend(): void;
+    _finalizeComposition(isToWait: boolean): void;
+    _handleAnyTextareaChanges(): void;
+  };
   _inputHandler: Record<
     "cursorUp" | "cursorCharAbsolute" | "deleteLines",
     (sequence: { params: number[] }) => void
   >;
+  _keyDownSeen: boolean;
+  _keyPressHandled: boolean;
   _oscLinkService: LinkService;
   _renderService?: RenderService;
   _themeService: { _onChangeColors: { fire(colors: unknown): void } };
@@ -120,6 +128,25 @@ export function setTerminalIsMac(terminal: Terminal, isMac: boolean): void {
 /** The emulator waits for the sign that AltGr types, and would swallow the next key instead. */
 export function forgetAltGr(terminal: Terminal): void {
   coreOf(terminal)._unprocessedDeadKey = false;
+}
+
+/**
+ * Sends each letter that is made with dead keys or an input method when the browser reports it. The emulator reads it a
+ * moment later, and in a busy window loses, doubles or swaps letters, because further keys can come first.
+ */
+export function sendComposedTextAtOnce(terminal: Terminal): void {
+  const core = coreOf(terminal);
+  const helper = core._compositionHelper;
+  const takeNextInput = () => {
+    core._keyDownSeen = false;
+    core._keyPressHandled = false;
+  };
+  helper._handleAnyTextareaChanges = takeNextInput;
+  helper.compositionend = () => {
+    helper._compositionPosition.end = terminal.textarea!.value.length;
+    helper._finalizeComposition(false);
+    takeNextInput();
+  };
 }
 
 /** Deletes the rows right above the cursor, at once: a written sequence would wait behind the queued output. */

@@ -125,3 +125,45 @@ test("every key has exactly one handler, and none is left to the browser", { tim
     assert.deepEqual(await press(page, key), { takers: [], isKeptFromBrowser: false }, key);
   }
 });
+
+test("letters made with dead keys arrive once and in order, however late the page comes to them", async (t) => {
+  const { page } = await openTerminalPage(t);
+  await page.evaluate(async () => {
+    globalThis.takers = [];
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.onData.subscribe((text) => takers.push(text));
+  });
+  await focus(page, "terminal");
+  const sent = await page.evaluate(() => {
+    const field = document.activeElement as HTMLTextAreaElement;
+    const press = (key: string, keyCode: number) =>
+      field.dispatchEvent(new KeyboardEvent("keydown", { key, keyCode, bubbles: true, cancelable: true }));
+    const input = (inputType: string, data: string) =>
+      field.dispatchEvent(new InputEvent("input", { inputType, data, bubbles: true, composed: true }));
+    const compose = (letter: string) => {
+      const before = field.value;
+      press("Process", 229);
+      field.dispatchEvent(new CompositionEvent("compositionstart"));
+      for (const data of ["´", letter]) {
+        if (data === letter) press("Process", 229);
+        field.dispatchEvent(new CompositionEvent("compositionupdate", { data }));
+        field.value = before + data;
+        input("insertCompositionText", data);
+      }
+      field.dispatchEvent(new CompositionEvent("compositionend", { data: letter }));
+    };
+    compose("é");
+    compose("á");
+    press("Enter", 13);
+    compose("ó");
+    // An input method also gives signs that it has not composed.
+    for (const sign of ["。", "，"]) {
+      press("Process", 229);
+      field.value += sign;
+      input("insertText", sign);
+    }
+    press("Tab", 9);
+    return new Promise<string>((resolve) => setTimeout(() => resolve(takers.join("")), 50));
+  });
+  assert.equal(sent, "éá\ró。，\t");
+});

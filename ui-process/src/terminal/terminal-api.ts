@@ -33,6 +33,7 @@ import {
   limitRepetition,
   onOutgoingData,
   rememberLinks,
+  sendComposedTextAtOnce,
   setTerminalIsMac,
   takeHeightAtOnce,
 } from "./emulator-internals.ts";
@@ -284,6 +285,7 @@ export class TerminalApi {
       drawFrugally(this.terminal, new DrawingPace(this.flowControl));
       takeHeightAtOnce(this.terminal);
       forgetClearedSelections(this.terminal);
+      sendComposedTextAtOnce(this.terminal);
       this.#setupEventListeners();
       this.#setupPostRenderAddons();
     }
