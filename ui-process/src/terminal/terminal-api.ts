@@ -27,6 +27,7 @@ import { DrawingPace } from "./drawing-pace.ts";
 import {
   type CellSize,
   drawFrugally,
+  eraseUpToLastCell,
   forgetAltGr,
   forgetClearedSelections,
   freeClearedLines,
@@ -162,6 +163,7 @@ export class TerminalApi {
     });
     setTerminalIsMac(this.terminal, platform === "mac");
     limitRepetition(this.terminal);
+    eraseUpToLastCell(this.terminal);
     rememberLinks(this.terminal);
     this.initialOptions = { ...this.terminal.options };
     this.flowControl = new WriteQueue(this.terminal);
