@@ -194,6 +194,29 @@ test("records whose move is refused come back with the login and the jump host t
   }
 });
 
+test("a team keeps the login and the tags of a host whose move to another of its vaults is refused", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add: join } = await startTeam(t, service);
+  const bob = await join("bob");
+  for (const role of ["Member", null] as const) {
+    const label = `role ${role}`;
+    await owner.createVault(label, [owner, "Editor"], [bob, "Editor"]);
+    await add(owner, label, owner.inVault("Team"));
+    await owner.sync();
+    await bob.catchUp();
+    await moveRecords(bob.store, bob.inVault(label), [find(bob, label)]);
+    await owner.setRole(label, bob, role);
+    for (const user of [bob, owner]) await user.sync();
+    for (const user of [bob, owner]) {
+      const { encrypted_with, ssh_config, tags } = find(user, label);
+      const { encrypted_with: key } = owner.inVault("Team");
+      const login = ssh_config?.identity?.password;
+      assert.deepEqual([encrypted_with, login, tags], [key, "secret of a host", ["eu"]], label);
+    }
+    assert.equal(bob.facade.store.syncApiService.hasUnsyncedEntities(), false);
+  }
+});
+
 test("nothing stays unsent when a role is lowered before its user hears that a snippet has moved with its target", async (t) => {
   const service = await startTestCloud(t);
   const { owner, add: join } = await startTeam(t, service);
