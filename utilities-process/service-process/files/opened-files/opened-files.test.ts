@@ -152,6 +152,14 @@ test("no upload undoes what has been written since without a question: none that
   assert.ok(second?.status === "rejected" && second.reason instanceof SftpUserError);
   assert.deepEqual(readTree(folder.path), { shared: "one" });
 
+  for (const behavior of ["skip", "replace"] as const) {
+    const transfer = await upload(await edit("edited"), behavior);
+    writeFileSync(join(folder.path, "shared"), "just before it starts");
+    assert.deepEqual(await run(transfer), behavior === "skip" ? ["closed"] : []);
+    const expected = behavior === "skip" ? "just before it starts" : "edited";
+    assert.deepEqual(readTree(folder.path), { shared: expected });
+  }
+
   const large = "x".repeat(8_000_000);
   for (const behavior of ["skip", "replace"] as const) {
     const transfer = await upload(await edit(large), behavior);
@@ -284,6 +292,15 @@ test("what an upload has sent counts as nobody else's change, also when the line
     assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
     assert.deepEqual(readTree(folder.path), { text: `edited ${answersLeft} twice` });
   }
+
+  // What somebody else saves right after an upload, before its last look at the host, is not taken for the upload's.
+  save("edited again");
+  const failures = run(await files.upload(file, folder, noQuestion));
+  while (readTree(folder.path).text !== "edited again") await scheduler.wait(5);
+  writeFileSync(join(folder.path, "text"), "from a colleague");
+  assert.deepEqual(await failures, []);
+  save("edited later");
+  await assert.rejects(files.upload(file, folder, answering({ text: "skip" })), SftpUserError);
 });
 
 test("settings of a host's running system can be edited", needsMounts, async (t) => {

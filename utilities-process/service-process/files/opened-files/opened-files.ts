@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
-import { isRegularFile, makeFileEntry } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isRegularFile, makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
 import {
@@ -150,15 +150,16 @@ export class OpenedFiles {
     const origin = readOrigin(tempDirectoryPath);
     const findRemote = () => destination.client.getAttrs(remotePath);
     let replaceable = origin?.remoteVersion;
-    let written = replaceable;
+    let written: FileAttributes | undefined;
     const mayReplace = async (isCutShort = false) => {
       if (!origin) return true;
       const remote = await findRemote();
       const remoteVersion = remoteVersionOf(remote);
-      if (remoteVersion === replaceable || remoteVersion === written) return true;
+      if ([replaceable, written && remoteVersionOf(written)].includes(remoteVersion)) return true;
       // Nobody would miss what the last try has left there, but somebody may have repaired the file since.
       const mayBePart = isCutShort && remote && isRegularFile(remote);
       if (mayBePart && (await isBeginningOf([destination, remotePath], [source, filename], remote.size))) {
+        replaceable = remoteVersion;
         return true;
       }
       const question = {
@@ -180,14 +181,17 @@ export class OpenedFiles {
     let isSkipped = false;
     const beforeEnd = async () => {
       if (!origin || isSkipped) return;
-      const remoteVersion = await findRemote().then(remoteVersionOf, () => written!);
+      const remote = await findRemote().catch(() => written);
+      // Some servers give a renamed file a new time, but one of another size has been saved by somebody else just now.
+      const isOwn = !written || remote?.size === written.size;
+      const remoteVersion = remoteVersionOf(isOwn ? remote : written);
       saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
     };
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
       mode: origin?.remoteMode,
       mayReplace,
       onWritten: (attrs) => {
-        written = remoteVersionOf(attrs);
+        written = attrs;
       },
       beforeEnd,
     });

@@ -9,7 +9,6 @@ import {
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
 import type { TransferNode } from "#shared/files/transfer.ts";
-import { remoteVersionOf } from "#shared/node/opened-file-origins.ts";
 import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
@@ -27,8 +26,8 @@ export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
   /**
-   * Asked when an old file was changed while the new one was on its way, and before a retry. `isCutShort` tells that the
-   * last run may have left a part of the new file in its place.
+   * Asked just before an old file is replaced, since it may have changed while the new one was on its way, and before a
+   * retry. `isCutShort` tells that the last run may have left a part of the new file in its place.
    */
   mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
   /**
@@ -176,12 +175,12 @@ export class FileCopier {
         if (refusal) throw refusal;
       });
       await keeping;
-      await Promise.all([this.#refuseIfChanged(path, old), this.#reportWritten(made)]);
+      await Promise.all([this.#refuseIfChanged(), this.#reportWritten(made)]);
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch(failWith(isRefused));
     } catch (error) {
       await this.#places.clear(made);
-      if (error instanceof OnlyInPlace) await this.#refuseIfChanged(path, old);
+      if (error instanceof OnlyInPlace) await this.#refuseIfChanged();
       // The user knows nothing of the temporary name.
       if (error instanceof Error) error.message = error.message.replaceAll(made, path);
       throw error;
@@ -201,11 +200,9 @@ export class FileCopier {
     return isRegularFile(old) ? old : undefined;
   }
 
-  async #refuseIfChanged(path: string, old: FileAttributes | undefined): Promise<void> {
+  async #refuseIfChanged(): Promise<void> {
     const { mayReplace } = this.#options;
-    if (!mayReplace) return;
-    const current = await this.#destination.client.getAttrs(path);
-    if (remoteVersionOf(current) !== remoteVersionOf(old) && !(await mayReplace())) throw new SftpUserError();
+    if (mayReplace && !(await mayReplace())) throw new SftpUserError();
   }
 
   async #reportWritten(path: string): Promise<void> {
