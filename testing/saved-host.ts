@@ -40,7 +40,10 @@ export async function saveHostAt(
 }
 
 /** Stores a server's host key as a known one. */
-export async function trustServer(page: Page, { port, hostKey }: Sshd): Promise<void> {
+export async function trustServer(
+  page: Page,
+  { port, hostKey }: Pick<Sshd, "port" | "hostKey">,
+): Promise<void> {
   const known = new KnownHost({ hostnames: `[127.0.0.1]:${port}`, key: hostKey });
   await page.evaluate(
     (payload) => storeForUi.store.dispatch({ type: "ADD_KNOWN_HOST", payload } as never),

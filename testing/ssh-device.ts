@@ -24,6 +24,8 @@ export interface DeviceLine {
 
 export interface SshDevice {
   port: number;
+  /** Its public host key. */
+  hostKey: string;
   /** How often somebody has logged in. */
   logins: number;
 }
@@ -31,10 +33,10 @@ export interface SshDevice {
 /** Starts a network device: an SSH server that has a prompt, no shell, and runs no commands beside it. */
 export async function startSshDevice(test: TestContext, habits: DeviceHabits = {}): Promise<SshDevice> {
   const { ident, onLogin = (attempt) => attempt.accept(), questions = [], onShell, onCommand } = habits;
-  const device = { port: 0, logins: 0 };
-  const hostKeys = [makeSshKey(test, "ecdsa").privateKey];
+  const { privateKey, publicKey: hostKey } = makeSshKey(test, "ecdsa");
+  const device = { port: 0, hostKey, logins: 0 };
   const server = createServer((socket) => {
-    const ssh = new ssh2.Server({ hostKeys, ident }, (client) => {
+    const ssh = new ssh2.Server({ hostKeys: [privateKey], ident }, (client) => {
       const line = { client, socket };
       client
         .on("error", () => {})

@@ -53,9 +53,13 @@ export function HostConnectionFlow<Session>(props: HostConnectionFlowProps<Sessi
     analyticsHelper?.connectionInitiated({ connectionOrigin: analytics.connectionOrigin });
     let neededUser = false;
     const stopListening = attempt.state.subscribe(() => {
-      const { question, isConnectionError } = attempt.state.get().flow;
+      const { flow, isShowLogs } = attempt.state.get();
+      const { question, isConnectionError } = flow;
       const needsUser =
-        isConnectionError || (question !== null && lookOfQuestion(question.name)?.text !== undefined);
+        isConnectionError ||
+        // The log comes up by itself while the server waits for its user.
+        isShowLogs ||
+        (question !== null && lookOfQuestion(question.name)?.text !== undefined);
       if (needsUser && !neededUser) latest.current.onShowConnectionFlow?.();
       neededUser = needsUser;
     });

@@ -24,11 +24,28 @@ import {
   startRule,
 } from "#testing/port-forwarding.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { startSshDevice } from "#testing/ssh-device.ts";
 import { dropSessions, type Sshd, startSshd } from "#testing/sshd.ts";
 import { openShells, untilEqual } from "#testing/tab-bar.ts";
 
 const untilClosed = (port: number) => untilEqual(() => isPortOpen(port), false);
 const untilNoLogin = ({ pid }: Sshd) => untilEqual(() => spawnSync("pgrep", ["-P", String(pid)]).status, 1);
+
+test("a rule shows the link by which its user has to confirm the login", async (t) => {
+  const { page } = await startOnForwardingScreen(t);
+  const device = await startSshDevice(t, {
+    onLogin(attempt) {
+      if (attempt.method !== "keyboard-interactive") attempt.reject(["keyboard-interactive"]);
+      else attempt.prompt([], "", "Open https://login.example", () => {});
+    },
+  });
+  await trustServer(page, device);
+  const host = await saveHostAt(page, "gate", device.port, { username: "ada" });
+  await saveRule(page, "gate", host, { remote_port: 80 });
+  await card(page, "gate").dblclick();
+  // The server has to be silent for half a minute.
+  await connectionFlow(page).getByText("Open https://login.example").waitFor({ timeout: 60_000 });
+});
 
 test("starting and stopping tunnels", async (t) => {
   const { program, page } = await startOnForwardingScreen(t);
