@@ -6,26 +6,65 @@ import { SftpFile } from "./sftp-file.ts";
 import { SftpHandles } from "./sftp-handles.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
 
-type Answer = (error: undefined, length: number) => void;
+interface RemoteFile {
+  listedSize: number;
+  currentSize?: () => number;
+  /** Writes to the buffer as much as the server gives at once. */
+  give(buffer: Buffer, offset: number): number;
+}
 
-test("a server that gives less at once than it is asked for sends hardly anything twice", async () => {
-  const content = randomBytes(5_000_000);
-  let sentBytes = 0;
+async function readAll({ listedSize, currentSize = () => listedSize, give }: RemoteFile): Promise<Buffer> {
   const server = {
     _maxReadLen: 255 * 1024,
     _maxWriteLen: 255 * 1024,
-    read(_file: Buffer, buffer: Buffer, at: number, size: number, offset: number, answer: Answer) {
-      const length = content.copy(buffer, at, offset, offset + Math.min(size, 64 * 1024));
-      sentBytes += length;
+    read(
+      _file: Buffer,
+      buffer: Buffer,
+      at: number,
+      size: number,
+      offset: number,
+      answer: (error: undefined, length: number) => void,
+    ) {
+      const length = give(buffer.subarray(at, at + size), offset);
       setImmediate(() => answer(undefined, length));
     },
+    fstat: (_file: Buffer, answer: (error: undefined, attributes: { size: number }) => void) =>
+      answer(undefined, { size: currentSize() }),
   };
   const sftp = server as unknown as SFTPWrapper;
   const channel = { sftp, handles: new SftpHandles(sftp), pacer: new SftpPacer() };
-  const file = new SftpFile(channel, Buffer.from("handle"), "/file", content.length);
+  const file = new SftpFile(channel, Buffer.from("handle"), "/file", listedSize);
   const blocks: Buffer[] = [];
   for (let block = await file.read(); block.length > 0; block = await file.read())
     blocks.push(Buffer.from(block));
-  assert.ok(Buffer.concat(blocks).equals(content));
-  assert.ok(sentBytes < 1.1 * content.length, `${sentBytes} bytes were sent`);
+  return Buffer.concat(blocks);
+}
+
+test("a server that gives less at once than it is asked for sends hardly anything twice", async () => {
+  const content = randomBytes(5_000_000);
+  for (const size of [64_000, 30_000, 8_000]) {
+    let sentBytes = 0;
+    const give = (buffer: Buffer, offset: number) => {
+      const length = content.copy(buffer, 0, offset, offset + Math.min(buffer.length, size));
+      sentBytes += length;
+      return length;
+    };
+    assert.ok((await readAll({ listedSize: content.length, give })).equals(content));
+    assert.ok(sentBytes < 1.1 * content.length, `${sentBytes} bytes were sent, ${size} at once`);
+  }
+});
+
+test("a log that grows at every request is read up to the size that it has had meanwhile", async () => {
+  let size = 10_000;
+  const give = (buffer: Buffer, offset: number) => {
+    size += 100;
+    assert.ok(size < 100_000, "the log is followed for ever");
+    return Math.min(buffer.length, size - offset);
+  };
+  assert.equal((await readAll({ listedSize: size, currentSize: () => size, give })).length, 10_100);
+});
+
+test("a file of the system is read whole from a server that gives no more of it than its first answer", async () => {
+  const give = (buffer: Buffer, offset: number) => (offset === 0 ? buffer.write("processor: 0") : 0);
+  assert.equal(`${await readAll({ listedSize: 0, give })}`, "processor: 0");
 });

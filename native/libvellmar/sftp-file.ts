@@ -7,8 +7,8 @@ import { largestSftpRequest } from "./ssh2-extension.ts";
 
 /** OpenSSH's own limit for one request. */
 const MAX_REQUEST_SIZE = 255 * 1024;
-/** Every server gives as much at once. */
-const MIN_REQUEST_SIZE = 32 * 1024;
+/** A server that gives less at once has probably come to the end of a growing file. */
+const MIN_REQUEST_SIZE = 4 * 1024;
 /** Asking ahead hides the delay of a distant host. */
 const MAX_BYTES_AHEAD = 32 * MAX_REQUEST_SIZE;
 
@@ -20,6 +20,8 @@ interface Channel {
   handles: SftpHandles;
   pacer: SftpPacer;
 }
+
+type AskAttributes = (answer: (error: Error | undefined, attrs: FileAttributes) => void) => void;
 
 interface Block {
   offset: number;
@@ -43,6 +45,7 @@ export class SftpFile {
   #offset = 0;
 
   #expectedSize: number;
+  #hasGrown = false;
   #ahead: Block[] = [];
   #maxAhead = 1;
   #isAtEnd = false;
@@ -54,7 +57,10 @@ export class SftpFile {
   #behind = new Set<Promise<void>>();
   #writeError: Error | undefined;
 
-  /** With `expectedSize`, a small file is read with a single request. A file that has grown is still read whole. */
+  /**
+   * With `expectedSize`, a small file is read with a single request. One that turns out to be larger is read up to the size
+   * that it has then: a log can grow at every request, and would never end.
+   */
   constructor(
     { sftp, handles, pacer }: Channel,
     handle: Buffer,
@@ -81,7 +87,16 @@ export class SftpFile {
     const { offset, size, data } = this.#ahead.shift()!;
     const block = await data;
     const end = offset + block.length;
-    if (end > this.#expectedSize) this.#expectedSize = Number.POSITIVE_INFINITY;
+    if (end > this.#expectedSize) {
+      if (this.#hasGrown) {
+        this.#isAtEnd = true;
+        return block.subarray(0, this.#expectedSize - offset);
+      }
+      this.#hasGrown = true;
+      const currentSize = await this.#askSize((answer) => this.#sftp.fstat(this.#handle, answer));
+      // Files of /proc have no size.
+      this.#expectedSize = currentSize < end ? Number.POSITIVE_INFINITY : currentSize;
+    }
     if (block.length < size) {
       this.#isAtEnd ||= block.length === 0 || end === this.#expectedSize;
       // After a short read, discard the read-ahead and continue from the first missing byte.
@@ -138,17 +153,23 @@ export class SftpFile {
    * On a full disk, the beginning of a block can still find room, and some servers then report the whole block as written.
    * A size of 0 tells nothing: files of /proc always have it.
    */
-  async #isCutShort(
-    ask: (answer: (error: Error | undefined, attrs: FileAttributes) => void) => void,
-  ): Promise<boolean> {
-    const { size = 0 } = await sftpAnswer<Partial<FileAttributes>>(ask as never).catch(() => ({ size: 0 }));
+  async #isCutShort(ask: AskAttributes): Promise<boolean> {
+    const size = await this.#askSize(ask);
     return size > 0 && size < this.#writtenBytes;
+  }
+
+  /** 0 if the server does not tell. */
+  async #askSize(ask: AskAttributes): Promise<number> {
+    const { size = 0 } = await sftpAnswer<Partial<FileAttributes>>(ask as never).catch(() => ({ size: 0 }));
+    return size;
   }
 
   #askAhead(): void {
     const offset = this.#offset;
     // Asking for one byte more than expected shows, with the same answer, that the file ends there.
-    const size = Math.min(this.#requestSize, this.#expectedSize + 1 - offset);
+    // With a size of 0, the file may be one of /proc, of which some servers give nothing after the first answer.
+    const expectedBytes = this.#expectedSize > 0 ? this.#expectedSize + 1 - offset : Number.POSITIVE_INFINITY;
+    const size = Math.min(this.#requestSize, expectedBytes);
     const data = this.#readAt(offset, size);
     // The reader hears of a failure when it is this block's turn.
     data.catch(() => {});
