@@ -61,7 +61,7 @@ process.on("message", ({ connection }: HandedConnection, socket?: Socket) => {
 if (process.send) tell({ address: service.address });
 else {
   console.log(`The cloud service listens on ${service.address}; its mails go to ${join(folder, "mail")}.`);
-  console.log(`A device uses it when it is started with BACKEND_URL=${service.address}`);
+  console.log(`A device uses it when it is started with BACKEND_URL=${values.address ?? service.address}`);
 }
 
 const stop = async () => {
