@@ -230,7 +230,7 @@ test(
       const halfway = relay.holdAfter(1_200_000);
       const failures = run(transfer);
       await halfway;
-      return { transfer, failures, copy: join(transfer.description.source.path, "shared") };
+      return { transfer, failures };
     };
 
     // A part that an upload has left is nobody's work, but what somebody has repaired since is.
@@ -245,14 +245,6 @@ test(
       assert.deepEqual(readTree(folder.path), { shared: repaired ?? text });
     }
 
-    // What the upload of an earlier version has left is nobody's work either.
-    const { transfer: outdated, failures: reasons, copy } = await uploadHalfwayInPlace();
-    writeFileSync(copy, `newer ${text}`);
-    relay.release();
-    assert.match((await reasons).join(), /the file now holds only a part/);
-    assert.deepEqual(await run(outdated), []);
-    assert.deepEqual(readTree(folder.path), { shared: `newer ${text}` });
-
     // The upload goes on into the old file, which many editors replace by a new one.
     const { transfer, failures } = await uploadHalfwayInPlace();
     writeFileSync(`${place}.new`, "replaced");
@@ -261,6 +253,34 @@ test(
     assert.match((await failures).join(), /Somebody else has changed the file/);
     assert.deepEqual(await run(transfer), ["closed"]);
     assert.deepEqual(readTree(folder.path), { shared: "replaced" });
+  },
+);
+
+test(
+  "an upload in place that a further save has overtaken is retried without a question",
+  needsRoot("to take rights away from a server"),
+  async (t) => {
+    const { open, files } = await startFiles(t);
+    const program = "setpriv --bounding-set=-dac_override /usr/lib/openssh/sftp-server";
+    const { sshd, privateKey } = await startTestHost(t, [`ForceCommand ${program}`]);
+    const relay = await startTcpRelay(t, sshd.port);
+    const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+    const { folder } = await open(host, { text: "first" });
+    chmodSync(folder.path, 0o555);
+    const opening = await files.download(folder, "text", "the host");
+    assert.deepEqual(await run(opening), []);
+    const file = { tempDirectoryPath: opening.description.destination.path, filename: "text" };
+    const save = (text: string) => writeFileSync(join(file.tempDirectoryPath, "text"), text);
+    save("x".repeat(20_000_000));
+    const transfer = await files.upload(file, folder, noQuestion);
+    const halfway = relay.holdAfter(2_000_000);
+    const failures = run(transfer);
+    await halfway;
+    save("newer");
+    relay.release();
+    assert.match((await failures).join(), /the file now holds only a part/);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(folder.path), { text: "newer" });
   },
 );
 
@@ -276,12 +296,15 @@ test("what an upload has sent counts as nobody else's change, also when the line
   assert.deepEqual(await run(opening), []);
   const file = { tempDirectoryPath: opening.description.destination.path, filename: "text" };
   const save = (text: string) => writeFileSync(join(file.tempDirectoryPath, "text"), text);
+  const untilPlaced = async (text: string) => {
+    while (readFileSync(join(folder.path, "text"), "utf8") !== text) await scheduler.wait(5);
+  };
   // The answer that the file has its place is lost, or the one to the look that follows.
   for (const answersLeft of [0, 1]) {
     save(`edited ${answersLeft}`);
     const transfer = await files.upload(file, folder, noQuestion);
     const failures = run(transfer);
-    while (readTree(folder.path).text !== `edited ${answersLeft}`) await scheduler.wait(5);
+    await untilPlaced(`edited ${answersLeft}`);
     await scheduler.wait(answersLeft * 2 * delayMs);
     relay.cut();
     const isUnsure = (await failures).length > 0;
@@ -296,7 +319,7 @@ test("what an upload has sent counts as nobody else's change, also when the line
   // What somebody else saves right after an upload, before its last look at the host, is not taken for the upload's.
   save("edited again");
   const failures = run(await files.upload(file, folder, noQuestion));
-  while (readTree(folder.path).text !== "edited again") await scheduler.wait(5);
+  await untilPlaced("edited again");
   writeFileSync(join(folder.path, "text"), "from a colleague");
   assert.deepEqual(await failures, []);
   save("edited later");
