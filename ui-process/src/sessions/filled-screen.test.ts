@@ -25,6 +25,7 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
     ["the prompt below what that has left", ["one", "~", "~", "~", "~", "$ "], true],
     ["a question for a password", ["$ vim notes", "[sudo] password for ada: "], false],
     ["a program that reads without a prompt", ["$ vim notes", ""], true],
+    ["the same program once it has read a line", ["$ bc", "vim notes", ""], true],
     ["a question after much output", ["last of many", "Continue? [Y/n] "], true],
   ];
   for (const [what, lines, isShells, cursor] of steps) {

@@ -51,7 +51,7 @@ export function readScreen({
   // `top` leaves what was there in the scrollback, but asks for single keys. Some shells do that, too, for their lines.
   const takesKeys = modes.applicationCursorKeysMode && !modes.bracketedPasteMode;
   return {
-    line: row?.translateToString(true, 0, cursorX) ?? "",
+    line: row?.translateToString(false, 0, cursorX) ?? "",
     isFullScreen: active.type === "alternate" || takesKeys,
     isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
     isInLastRow: cursorY === rows - 1,
@@ -66,7 +66,9 @@ export function readScreen({
 export class FilledScreen {
   /** The latest one at which a line was typed; empty if none is known. */
   #prompt = "";
-  /** The end of that prompt, and the line. */
+  /** The last line was not typed into a program that reads without a prompt. */
+  #hadPrompt = false;
+  /** The end of that prompt, if there was one, and the line. */
   #lastLine: string | undefined;
   #isShells: boolean;
   #isUsers = false;
@@ -79,7 +81,7 @@ export class FilledScreen {
   }
 
   expectEcho(line: string): void {
-    this.#lastLine = withoutBlanks(this.#prompt.slice(-1) + line);
+    this.#lastLine = withoutBlanks((this.#hadPrompt ? this.#prompt.slice(-1) : "") + line);
   }
 
   noteTyping(): void {
@@ -88,10 +90,17 @@ export class FilledScreen {
 
   /** Whether this could be a part of what a program is about to show: it is not like a prompt. */
   mayBeDrawing(state: ScreenState): boolean {
-    if (!state.isFullScreen || this.#takesAll) return false;
+    if (this.#takesAll) return false;
     const text = inLastPane(promptOf(state.line));
+    // An editor may ask for marked pastes just before it takes the whole screen. What fish indents is no new command.
+    if (!state.isFullScreen) return state.line === "" && this.#hadPrompt;
     const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
     return !isSamePrompt && !this.#endsLikePrompt(text);
+  }
+
+  /** Whether nothing more has to be waited for where something was being drawn. */
+  isDrawn(state: ScreenState): boolean {
+    return state.isFullScreen ? this.showsPromptAgain(state) : !this.mayBeDrawing(state);
   }
 
   /** Whether the next line may be typed. */
@@ -101,7 +110,9 @@ export class FilledScreen {
     if (isForUser) return false;
     this.#isInUse = false;
     this.#isShells = state.isFullScreen;
-    this.#prompt = inLastPane(promptOf(state.line)) || this.#prompt;
+    const prompt = inLastPane(promptOf(state.line));
+    this.#hadPrompt = prompt !== "";
+    this.#prompt = prompt || this.#prompt;
     return true;
   }
 

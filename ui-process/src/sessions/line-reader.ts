@@ -13,6 +13,8 @@ export const BUSYBOX_AFTER_PROMPT = "\x1b[6n";
 const pagerPrompt =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
   /(?:[\r\n]:\x1b\[K|\x1b\[K:|\x1b\[7m[^\x1b]+\x1b\[(?:27)?m(?:\x1b\[K)?|--More--[^\r\n]*)$/;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const movedCursor = /\x1b\[\d+;\d+H/;
 /** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
 const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
 /** Git says that it waits for an editor, and one that starts slowly must not get the next line. */
@@ -149,7 +151,9 @@ export class LineReader {
     if (isOn) {
       this.takesMarks = true;
       this.isBusyBox = false;
-      if (this.#isAway) this.isFish = this.#output.includes(FISH_BEFORE_PROMPT);
+      // In `tmux` nothing tells fish from another shell.
+      const isHidden = this.isFish && movedCursor.test(this.#output);
+      if (this.#isAway) this.isFish = isHidden || this.#output.includes(FISH_BEFORE_PROMPT);
       this.#prompts.clear();
       if (--this.#awaited <= 0) this.#tellReady();
     } else {
@@ -161,7 +165,8 @@ export class LineReader {
   #judge(): void {
     clearTimeout(this.#rest);
     const newLines = this.#output.split("\n").length - 1;
-    const isNewLine = newLines > 0;
+    // In `tmux`, fish goes to the next line of a command without a line feed.
+    const isNewLine = newLines > 0 || (this.isFish && movedCursor.test(this.#output));
     const hasPrinted = newLines > this.#sentLines;
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);

@@ -197,8 +197,8 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     const show = async (changes: Partial<typeof state>) => {
       state = { ...state, ...changes };
       output.emit(`\r\n\x1b[?2004l\x1b[?2004h${state.line}`);
-      for (let round = 0; round < 20; round++) {
-        t.mock.timers.tick(200);
+      for (let round = 0; round < 200; round++) {
+        t.mock.timers.tick(20);
         await new Promise(setImmediate);
       }
     };
@@ -284,6 +284,38 @@ test("a script waits in tmux for an editor that has not drawn itself completely"
   output.emit("\x1b[?2004l\r\n\x1b[?2004h$ ");
   await wait(1000);
   assert.deepEqual(sent, ["git commit\r", "ls\r"]);
+});
+
+test("a script waits for an editor that asks for marked pastes before it takes the screen", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const state = {
+    takesMarks: true,
+    isFullScreen: false,
+    isOnText: false,
+    line: "$ ",
+    isInLastRow: false,
+    above: "",
+  };
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+  const wait = async (milliseconds: number) => {
+    for (let waited = 0; waited < milliseconds; waited += 10) {
+      for (let round = 0; round < 3; round++) await new Promise(setImmediate);
+      t.mock.timers.tick(10);
+    }
+  };
+  typing.run("nano notes\nls");
+  await wait(50);
+  state.line = "";
+  output.emit("nano notes\r\n\x1b[?2004l\r\x1b[?2004h");
+  await wait(100);
+  Object.assign(state, { isFullScreen: true, isOnText: true });
+  output.emit("\x1b[?1049h\x1b[H\x1b[2J");
+  await wait(20_000);
+  assert.deepEqual(sent, ["nano notes\r"]);
+  Object.assign(state, { line: "$ ", isFullScreen: false, isOnText: false });
+  output.emit("\x1b[?1049l\x1b[?2004l\x1b[?2004h$ ");
+  await wait(1000);
+  assert.deepEqual(sent, ["nano notes\r", "ls\r"]);
 });
 
 test("a script does not rest at each prompt in tmux", async (t) => {
@@ -467,4 +499,26 @@ test("a line that is typed during a silent command is read before the next one f
       assert.equal(isTyped, isNextTyped, `${name}: ${JSON.stringify(printed)}`);
     }
   }
+});
+
+test("the lines of one command follow each other in fish also in tmux, which sends no line feeds", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const reader = new LineReader({ takesMarks: true, isFish: true, isBusyBox: false, line: "~> " });
+  reader.expectNext(1);
+  let isReady = false;
+  void reader.untilReady({ isForTabs: false }).then(() => {
+    isReady = true;
+  });
+  reader.takeOutput("true\x1b[?2004l\x1b[3;1H\x1b[?2004h~> ");
+  await Promise.resolve();
+  assert.ok(isReady);
+  reader.expectNext(1);
+  isReady = false;
+  void reader.untilReady({ isForTabs: false }).then(() => {
+    isReady = true;
+  });
+  reader.takeOutput("for i in 1 2 3\x1b[4;16H");
+  t.mock.timers.tick(100);
+  await Promise.resolve();
+  assert.ok(isReady);
 });

@@ -26,8 +26,8 @@ const LONGEST_ANSWER_MS = 2000;
 const LOOKS_AT_PROMPT = 6;
 const LOOK_INTERVAL_MS = 500;
 /** An editor asks for marked pastes, as a shell does, some time before it has drawn itself; fish, before its prompt. */
-const LOOKS_AT_DRAWING = 10;
-const DRAWING_INTERVAL_MS = 50;
+const LOOKS_AT_DRAWING = 25;
+const DRAWING_INTERVAL_MS = 20;
 
 /** A script of one simple line can be typed ahead, whatever the shell is doing. */
 export const needsPrompt = (script: string): boolean => /[\t\r\n]/.test(script.trimEnd());
@@ -172,13 +172,13 @@ export class ScriptTyping {
       const first = await this.#target.readState();
       let state = first;
       let looks = screen.mayBeDrawing(first) ? LOOKS_AT_DRAWING : 0;
-      while (looks-- > 0 && !signal.aborted && !screen.showsPromptAgain(state)) {
+      while (looks-- > 0 && !signal.aborted && !screen.isDrawn(state)) {
         await new Promise((resolve) => setTimeout(resolve, DRAWING_INTERVAL_MS));
         state = await this.#target.readState();
       }
       if (signal.aborted) return;
       const hasChanged = state.line !== first.line || state.above !== first.above;
-      if (hasChanged && !screen.showsPromptAgain(state)) {
+      if (hasChanged && !screen.isDrawn(state)) {
         reader.judgeAgain();
         continue;
       }
