@@ -1,19 +1,31 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { SFTPWrapper } from "ssh2";
 import { SftpFile } from "./sftp-file.ts";
 import { SftpHandles } from "./sftp-handles.ts";
 import { SftpPacer } from "./sftp-pacer.ts";
 
+type SizeAnswer = (error: Error | undefined, attributes?: { size: number }) => void;
+
 interface RemoteFile {
   listedSize: number;
   currentSize?: () => number;
+  /** Whether the server tells the size of an open file. */
+  knowsHandles?: boolean;
+  pacer?: SftpPacer;
   /** Writes to the buffer as much as the server gives at once. */
   give(buffer: Buffer, offset: number): number;
 }
 
-async function readAll({ listedSize, currentSize = () => listedSize, give }: RemoteFile): Promise<Buffer> {
+async function readAll({
+  listedSize,
+  currentSize = () => listedSize,
+  knowsHandles = true,
+  pacer = new SftpPacer(),
+  give,
+}: RemoteFile): Promise<Buffer> {
   const server = {
     _maxReadLen: 255 * 1024,
     _maxWriteLen: 255 * 1024,
@@ -28,11 +40,12 @@ async function readAll({ listedSize, currentSize = () => listedSize, give }: Rem
       const length = give(buffer.subarray(at, at + size), offset);
       setImmediate(() => answer(undefined, length));
     },
-    fstat: (_file: Buffer, answer: (error: undefined, attributes: { size: number }) => void) =>
-      answer(undefined, { size: currentSize() }),
+    fstat: (_file: Buffer, answer: SizeAnswer) =>
+      knowsHandles ? answer(undefined, { size: currentSize() }) : answer(new Error("Unsupported")),
+    stat: (_path: string, answer: SizeAnswer) => answer(undefined, { size: currentSize() }),
   };
   const sftp = server as unknown as SFTPWrapper;
-  const channel = { sftp, handles: new SftpHandles(sftp), pacer: new SftpPacer() };
+  const channel = { sftp, handles: new SftpHandles(sftp), pacer };
   const file = new SftpFile(channel, Buffer.from("handle"), "/file", listedSize);
   const blocks: Buffer[] = [];
   for (let block = await file.read(); block.length > 0; block = await file.read())
@@ -55,16 +68,32 @@ test("a server that gives less at once than it is asked for sends hardly anythin
 });
 
 test("a log that grows at every request is read up to the size that it has had meanwhile", async () => {
-  let size = 10_000;
-  const give = (buffer: Buffer, offset: number) => {
-    size += 100;
-    assert.ok(size < 100_000, "the log is followed for ever");
-    return Math.min(buffer.length, size - offset);
-  };
-  assert.equal((await readAll({ listedSize: size, currentSize: () => size, give })).length, 10_100);
+  for (const knowsHandles of [true, false]) {
+    let size = 10_000;
+    const give = (buffer: Buffer, offset: number) => {
+      size += 100;
+      assert.ok(size < 100_000, "the log is followed for ever");
+      return Math.min(buffer.length, size - offset);
+    };
+    const log = await readAll({ listedSize: size, currentSize: () => size, knowsHandles, give });
+    assert.equal(log.length, 10_100);
+  }
 });
 
 test("a file of the system is read whole from a server that gives no more of it than its first answer", async () => {
   const give = (buffer: Buffer, offset: number) => (offset === 0 ? buffer.write("processor: 0") : 0);
   assert.equal(`${await readAll({ listedSize: 0, give })}`, "processor: 0");
+});
+
+test("empty files are asked for together, which matters on a distant host", async () => {
+  let asked = 0;
+  const give = () => {
+    asked++;
+    return 0;
+  };
+  const pacer = new SftpPacer();
+  const reads = Array.from({ length: 20 }, () => readAll({ listedSize: 0, pacer, give }));
+  await nextTurn();
+  assert.equal(asked, reads.length);
+  await Promise.all(reads);
 });

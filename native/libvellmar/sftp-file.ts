@@ -93,7 +93,10 @@ export class SftpFile {
         return block.subarray(0, this.#expectedSize - offset);
       }
       this.#hasGrown = true;
-      const currentSize = await this.#askSize((answer) => this.#sftp.fstat(this.#handle, answer));
+      const currentSize =
+        (await this.#askSize((answer) => this.#sftp.fstat(this.#handle, answer))) ||
+        // Small servers know only the sizes of paths.
+        (await this.#askSize((answer) => this.#sftp.stat(this.#path, answer)));
       // Files of /proc have no size.
       this.#expectedSize = currentSize < end ? Number.POSITIVE_INFINITY : currentSize;
     }
@@ -167,18 +170,19 @@ export class SftpFile {
   #askAhead(): void {
     const offset = this.#offset;
     // Asking for one byte more than expected shows, with the same answer, that the file ends there.
+    const likelyBytes = Math.min(this.#requestSize, this.#expectedSize + 1 - offset);
     // With a size of 0, the file may be one of /proc, of which some servers give nothing after the first answer.
-    const expectedBytes = this.#expectedSize > 0 ? this.#expectedSize + 1 - offset : Number.POSITIVE_INFINITY;
-    const size = Math.min(this.#requestSize, expectedBytes);
-    const data = this.#readAt(offset, size);
+    const size = this.#expectedSize > 0 ? likelyBytes : this.#requestSize;
+    const data = this.#readAt(offset, size, likelyBytes);
     // The reader hears of a failure when it is this block's turn.
     data.catch(() => {});
     this.#ahead.push({ offset, size, data });
     this.#offset += size;
   }
 
-  async #readAt(offset: number, size: number): Promise<Buffer> {
-    const release = await this.#pacer.admit(size);
+  /** Empty files would wait for one another if `size` counted for what is under way. */
+  async #readAt(offset: number, size: number, likelyBytes: number): Promise<Buffer> {
+    const release = await this.#pacer.admit(likelyBytes);
     let length = 0;
     try {
       if (this.#isAtEnd) return NOTHING;
