@@ -1,3 +1,4 @@
+import type { SearchAddon } from "@xterm/addon-search";
 import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
 
@@ -13,6 +14,7 @@ interface StoredCell {
 }
 
 interface StoredLine {
+  isWrapped: boolean;
   length: number;
   getString(column: number): string;
   addCodepointToCell(column: number, codePoint: number, width: number): void;
@@ -227,6 +229,41 @@ export function eraseUpToLastCell(terminal: Terminal): void {
       return false;
     });
   }
+}
+
+interface SearchEngine {
+  /** Each search has a position of its own, which it moves from row to row. */
+  _findInLine(term: string, position: SearchPosition, options?: object, isReverse?: boolean): unknown;
+}
+
+interface SearchPosition {
+  startRow: number;
+  startCol: number;
+}
+
+/**
+ * Searches each line once, however many rows it fills. The emulator would search it again for each of them, and a long
+ * one, as of a file without line breaks, occupied the window for minutes.
+ */
+export function searchLinesOnce(terminal: Terminal, addon: SearchAddon): void {
+  const { _engine: engine } = addon as unknown as { _engine: SearchEngine };
+  const findInLine = engine._findInLine.bind(engine);
+  let latest: SearchPosition | undefined;
+  engine._findInLine = (term, position, options, isReverse) => {
+    const { lines } = coreOf(terminal).buffer;
+    // What is left of a line whose beginning has been dropped counts as a whole one.
+    lines.get(0)!.isWrapped = false;
+    const isFirstRow = position !== latest;
+    latest = position;
+    if (!isReverse && lines.get(position.startRow)?.isWrapped) {
+      if (!isFirstRow) return undefined;
+      while (lines.get(position.startRow)!.isWrapped) {
+        position.startRow -= 1;
+        position.startCol += terminal.cols;
+      }
+    }
+    return findInLine(term, position, options, isReverse);
+  };
 }
 
 /** More than a user can scroll back to, unless each line has several. */

@@ -251,6 +251,36 @@ test("50,000 rows can be searched, and have their keywords coloured", options, a
   assert.deepEqual(result.last, result.first);
 });
 
+test("a line that fills thousands of rows can be searched both ways", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const found = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.setScrollback(20_000);
+    terminal.autoFitAddon.disable();
+    terminal.resize(80, 24);
+    const filler = "x".repeat(1_000_000);
+    const texts: [string, string][] = [
+      ["whole", `before\r\n${filler}needle${filler.slice(0, 500_000)}needle\r\nafter`],
+      ["without its beginning", `${filler}${filler}needle${filler.slice(0, 500_000)}needle\r\nafter`],
+    ];
+    const found: Record<string, unknown[]> = {};
+    for (const [name, text] of texts) {
+      await terminal.write(`\x1bc${text}`);
+      const steps = ["findPrev", "findPrev", "findNext", "findNext", "findPrev"] as const;
+      const rows = steps.map((step) => {
+        if (!terminal[step]("needle")) return "none";
+        const { start } = terminal.terminal.getSelectionPosition()!;
+        return terminal.terminal.buffer.active.length - start.y;
+      });
+      found[name] = [...rows, terminal.findNext("missing"), terminal.findPrev("missing")];
+    }
+    return found;
+  });
+  const [last, first] = [2, 6252];
+  const expected = [last, first, last, first, last, false, false];
+  assert.deepEqual(found, { whole: expected, "without its beginning": expected });
+});
+
 test("a selection that was cleared stays away when the terminal's size changes", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const marks = await page.evaluate(async () => {

@@ -34,6 +34,7 @@ import {
   limitRepetition,
   onOutgoingData,
   rememberLinks,
+  searchLinesOnce,
   sendComposedTextAtOnce,
   setTerminalIsMac,
   takeHeightAtOnce,
@@ -333,6 +334,7 @@ export class TerminalApi {
     this.onTypedData.subscribe(() => this.#revealCursorAddon.noteTyping());
     terminal.loadAddon(links);
     terminal.loadAddon(this.searchAddon);
+    searchLinesOnce(terminal, this.searchAddon);
     terminal.loadAddon(this.cursorAddon);
     terminal.loadAddon(new ScrollbarAddon({ autoHide: true }));
     terminal.loadAddon(this.highlightAddon);
@@ -458,7 +460,8 @@ export class TerminalApi {
   }
 
   findPrev(term: string, options?: SearchOptions): boolean {
-    return this.searchAddon.findPrevious(term, options);
+    // Above the first match, the emulator misses one that lies further down on the same long line.
+    return this.searchAddon.findPrevious(term, options) || this.searchAddon.findPrevious(term, options);
   }
 
   setUpHookToCleanUpIntegrationShellCommandFromViewport(options?: { isReplay: boolean }): void {
