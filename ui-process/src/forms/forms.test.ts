@@ -177,8 +177,15 @@ test("a form of a stored host", async (t) => {
     // The next field, and not the window's first button.
     await page.keyboard.press("Tab");
     await panel(page).locator(":focus").waitFor();
-    await close(page);
+    await untilSaved(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
+
+    // The button disappears. The next keys must neither open a host behind the form nor choose another group at once.
+    await panel(page).getByRole("button", { name: "Clear" }).first().press("Enter");
+    await page.keyboard.press("Enter");
+    await field(page, "Parent Group").and(page.locator(":focus")).waitFor();
+    await close(page);
+    assert.equal((await storedHost(page, "delta.example"))?.group, null);
     assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().terminals.all), {});
   });
 
