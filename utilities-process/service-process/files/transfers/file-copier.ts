@@ -46,6 +46,10 @@ interface Source {
 /** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
 
+class ShorterThanListedError extends Error {
+  override name = "Error";
+}
+
 /** A file that had to be written in place was not finished. */
 export class CutShortError extends Error {
   override name = "Error";
@@ -102,9 +106,16 @@ export class FileCopier {
       copied += bytes;
       onBlock(bytes);
     };
-    const attempt = (work: (source: Source) => Promise<void>) => {
+    const attempt = async (work: (source: Source) => Promise<void>): Promise<void> => {
+      const isAsListed = !this.#attempted.has(file);
       count(-copied);
-      return this.#withSource(file, work);
+      try {
+        await this.#withSource(file, work);
+      } catch (error) {
+        // Running applications write their files anew between the listing and the copy. The next attempt looks first.
+        if (!isAsListed || !(error instanceof ShorterThanListedError)) throw error;
+        await attempt(work);
+      }
     };
     try {
       await attempt((source) => this.#writeBeside(file, path, source, count));
@@ -328,7 +339,7 @@ export class FileCopier {
     }
     await writer.close();
     if (copied < attrs.size && !(await isSystemFile(this.#source, path))) {
-      throw new Error("The file has become shorter while it was being copied");
+      throw new ShorterThanListedError("The file has become shorter while it was being copied");
     }
   }
 }

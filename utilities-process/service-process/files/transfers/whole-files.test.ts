@@ -4,10 +4,12 @@ import {
   chmodSync,
   chownSync,
   linkSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   realpathSync,
   renameSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -339,8 +341,11 @@ test("what is left of a failed file is emptied where nobody may remove it", asyn
   ]);
   const [source, destination] = [await open("local", { log: "a long text" }), await open(host)];
   const transfer = await prepare(source, ["log"], destination);
+  rmSync(join(source.currentPath, "log"));
+  mkdirSync(join(source.currentPath, "log"));
+  assert.match((await run(transfer)).join(), /EISDIR/);
+  rmdirSync(join(source.currentPath, "log"));
   writeTree(source.currentPath, { log: "short" });
-  assert.match((await run(transfer)).join(), /has become shorter/);
   const sizes = readdirSync(destination.currentPath).map(
     (name) => statSync(join(destination.currentPath, name)).size,
   );
@@ -703,15 +708,13 @@ test(
   },
 );
 
-test("a source that has become shorter is a failure, but a system file may have any size", async (t) => {
+test("a file may have become shorter since it was listed, and a system file may have any size", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
   const source = await open("local", { log: "a long text" });
   const destination = await open(host);
   const transfer = await prepare(source, ["log"], destination);
   writeFileSync(join(source.currentPath, "log"), "short");
-  assert.match((await run(transfer)).join(), /has become shorter/);
-  assert.deepEqual(readTree(destination.currentPath), {});
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { log: "short" });
 
@@ -719,6 +722,23 @@ test("a source that has become shorter is a failure, but a system file may have 
   await source.changeDirectory("/sys/kernel/mm/transparent_hugepage");
   assert.deepEqual(await run(await prepare(source, ["enabled"], destination)), []);
   assert.match(readTree(destination.currentPath).enabled!, /never/);
+});
+
+test("a file of which only a part can be read replaces nothing", async (t) => {
+  const client = new LocalFileSystem();
+  const folder = temporaryFolder(t);
+  const tree = { source: "the whole", part: "the", old: "kept" };
+  writeTree(folder, tree);
+  const open = client.createReadStream;
+  t.mock.method(client, "createReadStream", (_: string, size: number) => open(join(folder, "part"), size));
+  const session = new SftpSession(client, new SessionPath(folder), "test");
+  const { signal } = new AbortController();
+  const parts = { source: session, destination: session, sourceFiles: [], options: {} };
+  const writer = new DestinationWriter({ ...parts, closed: signal, abandoned: signal });
+  const source = { path: "source", origin: await session.getEntry("source") };
+  const writing = writer.copyFile({ source, destination: "old", mayExist: true }, () => {});
+  await assert.rejects(writing, /has become shorter/);
+  assert.deepEqual(readTree(folder), tree);
 });
 
 test("a retry makes the destination's folders again", async (t) => {
