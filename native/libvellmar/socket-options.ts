@@ -9,6 +9,11 @@ const urgentDataInLine: Partial<Record<NodeJS.Platform, Option>> = {
 };
 /** Other systems have no such option, or no such delay. */
 const quickAcknowledgement: Partial<Record<NodeJS.Platform, Option>> = { linux: [6, 12] };
+/** And where in the answer the system tells how much the other end has not acknowledged. */
+const unacknowledged: Partial<Record<NodeJS.Platform, [...Option, offset: number]>> = {
+  linux: [6, 11, 24],
+  darwin: [0xffff, 0x1024, 0],
+};
 
 /**
  * Has the system deliver a connected socket's urgent data among the rest, where it was sent. Otherwise that byte is
@@ -29,6 +34,29 @@ export async function acknowledgeAtOnce(socket: Socket): Promise<void> {
   if (switchOn) socket.on("data", switchOn);
 }
 
+/**
+ * Whether something that was sent has not arrived yet, which after a while means that the line is dead. Windows ends
+ * such a connection by itself.
+ */
+export async function hasUndelivered(socket: Socket): Promise<boolean> {
+  const place = unacknowledged[process.platform];
+  if (!place) return false;
+  const { default: koffi } = await import("koffi");
+  const getOption = koffi
+    .load(null)
+    .func(
+      "int getsockopt(int socket, int level, int option, _Out_ void *value, _Inout_ unsigned int *length)",
+    );
+  const [level, option, offset] = place;
+  const answer = Buffer.alloc(offset + 4);
+  const handle = handleOf(socket);
+  return (
+    handle !== null &&
+    getOption(handle.fd, level, option, answer, [answer.length]) === 0 &&
+    answer.readUInt32LE(offset) > 0
+  );
+}
+
 /** Node has no call for these options. */
 async function prepareSwitch(socket: Socket, option: Option | undefined): Promise<(() => void) | undefined> {
   if (!option) return undefined;
@@ -37,7 +65,9 @@ async function prepareSwitch(socket: Socket, option: Option | undefined): Promis
     .load(null)
     .func("int setsockopt(int socket, int level, int option, const int *value, unsigned int length)");
   return () => {
-    const { _handle: handle } = socket as unknown as { _handle: { fd: number } | null };
+    const handle = handleOf(socket);
     if (handle) setOption(handle.fd, ...option, [1], 4);
   };
 }
+
+const handleOf = (socket: Socket) => (socket as unknown as { _handle: { fd: number } | null })._handle;

@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
+import { pullCable } from "#testing/pull-cable.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -72,8 +73,9 @@ test("times out on a silent server, but never while waiting for the user", async
 test("waits longer for a user who confirms the login elsewhere, and asks for that only once", async (t) => {
   const silenceLimit = 1000;
   const { port } = await startSshDevice(t, {
-    onLogin(attempt) {
+    onLogin(attempt, { socket }) {
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
+      if (attempt.username === "traveller") pullCable(t, socket);
       if (attempt.method !== "keyboard-interactive") return;
       attempt.prompt([], "Sign in", "Open https://login.example", () =>
         setTimeout(() => attempt.accept(), 2 * silenceLimit),
@@ -86,21 +88,28 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     connect(t, port, { silenceLimit, password: "right", errorCallback, userAwaitedCallback }),
   );
   const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
-  // Nobody has to confirm a key: the line is dead, and the next attempt may succeed.
-  const lost = new Promise<SshError>((errorCallback) =>
-    connect(t, port, { silenceLimit, keys, errorCallback, userAwaitedCallback }),
+  // Nobody has to confirm a key, or a password that has not arrived: the line is dead, and the next attempt may succeed.
+  const lost = [{ keys }, { username: "traveller", password: "right" }].map(
+    (login) =>
+      new Promise<SshError>((errorCallback) =>
+        connect(t, port, { silenceLimit, ...login, errorCallback, userAwaitedCallback }),
+      ),
   );
   const log: string[] = [];
   const logger = new ConnectionLogger((line) => log.push(line));
   const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
   assert.equal(await connect(t, port, { silenceLimit, logger, authInteractiveCallback }), "connected");
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
-  const ends = [await lost, await ignored].map(({ message, isLoginRefused }) => [message, isLoginRefused]);
+  const ends = (await Promise.all([...lost, ignored])).map(({ message, isLoginRefused }) => [
+    message,
+    isLoginRefused,
+  ]);
   const silence = "The server does not answer";
   assert.deepEqual(
     [ends, notices],
     [
       [
+        [silence, false],
         [silence, false],
         [silence, true],
       ],

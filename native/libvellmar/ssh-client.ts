@@ -30,7 +30,7 @@ import {
 } from "./port-forwarding.ts";
 import { type Proxy, passProxy } from "./proxy.ts";
 import { Sftp } from "./sftp.ts";
-import { acknowledgeAtOnce } from "./socket-options.ts";
+import { acknowledgeAtOnce, hasUndelivered } from "./socket-options.ts";
 import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
 import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
@@ -382,9 +382,14 @@ export class SshClient {
   }
 
   /** A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. */
-  #onSilence(limit: number): void {
+  async #onSilence(limit: number): Promise<void> {
     this.#isUnheard = false;
-    if (!this.#login?.canAwaitUser || this.#login.isLeftToUser) {
+    const { bytesRead } = this.#socket;
+    const canAwaitUser =
+      this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.#isLineDead());
+    // It has answered just now.
+    if (this.isOver || this.#socket.bytesRead > bytesRead) return;
+    if (!this.#login || !canAwaitUser) {
       this.#fail(new SshError("The server does not answer", 1));
       return;
     }
@@ -392,6 +397,14 @@ export class SshClient {
     this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
     this.#options.userAwaitedCallback();
     this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
+  }
+
+  /** Whether the silent server has not even received what it was asked. The next attempt may succeed, then. */
+  async #isLineDead(): Promise<boolean> {
+    return hasUndelivered(this.#socket).catch(({ message }: Error) => {
+      this.#options.logger.debug(`The line can not be checked: ${message}`);
+      return false;
+    });
   }
 
   get #sessionOptions(): SessionOptions {
