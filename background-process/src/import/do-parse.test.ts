@@ -70,7 +70,7 @@ const puttyFile = registryExport({
   },
   router: { HostName: "admin@router", Protocol: "telnet", PortNumber: 2323, UserName: 7 },
   other: { HostName: "o", Protocol: "ssh", PortNumber: "2222", ProxyMethod: 4, ProxyHost: "proxy" },
-  line: { HostName: "com", Protocol: "serial" },
+  "B%FCro%201": { HostName: "com", Protocol: "serial" },
   "bad%ZZ": { HostName: "never" },
 });
 const puttyRule = ruleOf("My wéb");
@@ -101,7 +101,7 @@ const puttyTree = {
     }),
     host("router", "router", { identity: login("admin"), telnetConfig: { port: 2323 } }),
     host("other", "o", { sshConfig: {} }),
-    host("line", "com"),
+    host("Büro 1", "com"),
   ],
   numberOfIgnoredForwards: 1,
 };

@@ -52,7 +52,7 @@ export function parsePuttyConfig(text: string): RawEntities {
 
 function readSession([heading = "", ...lines]: string[]): Session | undefined {
   if (!heading.toLowerCase().startsWith(`[${SESSIONS_KEY}\\`.toLowerCase())) return undefined;
-  const name = attempt(() => decodeURIComponent(heading.slice(1, -1).split("\\").at(-1)!));
+  const name = attempt(() => decodeName(heading.slice(1, -1).split("\\").at(-1)!));
   if (!name.ok) return undefined;
   const values = new Map<string, string | number>();
   for (const line of lines) {
@@ -70,6 +70,16 @@ function readSession([heading = "", ...lines]: string[]): Session | undefined {
       return Number.isInteger(value) ? (value as number) : undefined;
     },
   };
+}
+
+/** PuTTY escapes the bytes that a name has in the system's own character set: "ü" is "%FC" in the West. */
+function decodeName(escaped: string): string {
+  const name = attempt(() => decodeURIComponent(escaped));
+  if (name.ok) return name.value;
+  const inUtf8 = escaped.replace(/%[89a-f][\da-f]/gi, (byte) =>
+    encodeURIComponent(decodeText(Buffer.from(byte.slice(1), "hex"))),
+  );
+  return decodeURIComponent(inUtf8);
 }
 
 function readData(data: string): string | number {
