@@ -110,7 +110,7 @@ const askFirst = `addEventListener("submit", (event) => {
 const endPart = ({ count, text }: ReturnType<typeof vaultContentsOf>) =>
   html`<p>Nobody else is in this team, so it ends when you leave. Its vaults hold ${text}. They are deleted with their
   session logs. ${count > 0 && "Move to your personal vault first what you want to keep."}</p>
-  ${button("leave", count, "Leave and end the team")}`;
+  ${button("leave", count, "Leave and end the team", "End the team and delete its vaults?")}`;
 
 function teamPage(
   { database, rights, teammates, invitations }: ServiceParts,
@@ -131,7 +131,7 @@ function teamPage(
   const [members, invites] = [teammates.list(account), invitations.list(account)];
   const leavePart = !isOwner
     ? html`<p>The team's vaults go from your devices. Your personal vault stays.</p>
-      ${button("leave", 0, "Leave the team")}`
+      ${button("leave", 0, "Leave the team", `Leave ${team.name}?`)}`
     : members.length > 0
       ? html`<p>You own this team, and can leave it once nobody else is in it.</p>`
       : endPart(vaultContentsOf(database, team.id));

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { test } from "node:test";
+import type { Locator } from "playwright-core";
 import {
   createTeam,
   generateInvitationLink,
@@ -26,6 +27,16 @@ test("the pages of a team, in a real browser", async (t) => {
   const page = await openPage(t);
   const says = (text: string | RegExp) => page.getByText(text).waitFor();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  /** Presses a button that asks first, and gives the question. */
+  const answer = async (button: Locator, isSure: boolean) => {
+    const asked = page.waitForEvent("dialog").then(async (dialog) => {
+      await (isSure ? dialog.accept() : dialog.dismiss());
+      return dialog.message();
+    });
+    await button.click();
+    return asked;
+  };
+  const agreeTo = (name: string) => answer(page.getByRole("button", { name, exact: true }), true);
   const members = async () => (await owner.facade.api.getTeamMembers()).results.map(({ email }) => email);
   const manage = async (user: Teammate) => {
     const { url } = await user.ask(getManageTeamLink, undefined);
@@ -97,13 +108,7 @@ test("the pages of a team, in a real browser", async (t) => {
     await page.getByLabel("Email").fill("new@example.com");
     await press("Invite");
     const row = (email: string) => page.getByRole("listitem").filter({ hasText: email });
-    const [question] = await Promise.all([
-      page.waitForEvent("dialog").then(async (dialog) => {
-        await dialog.dismiss();
-        return dialog.message();
-      }),
-      row("late@example.com").getByRole("button").click(),
-    ]);
+    const question = await answer(row("late@example.com").getByRole("button"), false);
     assert.equal(question, "Remove late@example.com from the team?");
     assert.equal((await members()).length, 2);
     page.once("dialog", (dialog) => dialog.accept());
@@ -128,7 +133,7 @@ test("the pages of a team, in a real browser", async (t) => {
     }
     const foreign = { form: { leave: 1 }, headers: { origin: "http://127.0.0.1:1" } };
     assert.equal((await page.request.post(page.url(), foreign)).status(), 403);
-    await press("Leave the team");
+    assert.equal(await agreeTo("Leave the team"), `Leave ${hostileName}?`);
     await says(/not in a team/);
     assert.deepEqual(await members(), [cy.email]);
     await bob.facade.logout();
@@ -155,9 +160,9 @@ test("the pages of a team, in a real browser", async (t) => {
       await manage(carl);
       await says(/Its vaults hold 1 host\./);
       await save("unseen", "Team");
-      await press("Leave and end the team");
+      await agreeTo("Leave and end the team");
       await says("The team's vaults still hold 2 hosts.");
-      await press("Leave and end the team");
+      await agreeTo("Leave and end the team");
       await says(/not in a team/);
       await carl.catchUp();
       const labels = () => carl.store.getHosts().map(({ label }) => label);

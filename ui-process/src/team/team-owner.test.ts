@@ -226,6 +226,8 @@ test("a member is welcomed when access has come, sees neither of the owner's pag
   const opened = settings.context().waitForEvent("page");
   const manage = settings.getByRole("button", { name: "Manage", exact: true });
   await manage.click();
-  await (await opened).getByRole("button", { name: "Leave the team" }).click();
+  const managementPage = await opened;
+  managementPage.once("dialog", (question) => question.accept());
+  await managementPage.getByRole("button", { name: "Leave the team" }).click();
   await manage.waitFor({ state: "detached" });
 });
