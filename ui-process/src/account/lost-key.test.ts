@@ -6,7 +6,7 @@ import { keytar } from "#native/keytar/keytar.ts";
 import { startSessionBus } from "#testing/key-store.ts";
 import { keepPicture } from "#testing/keychain.ts";
 import type { ProgramOptions } from "#testing/program.ts";
-import { button, enter, shows } from "#testing/sign-in.ts";
+import { button, enter, field, shows } from "#testing/sign-in.ts";
 import { email, password } from "../../../background-process/src/account/test-account.ts";
 import { type Device, settled, startDevice } from "../../../background-process/src/account/test-program.ts";
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
@@ -110,7 +110,7 @@ test("another computer's key, a missing key store or damaged settings lock nobod
   const recover = async () => {
     await enter(device.page, "Encryption password", password);
     await device.showsHosts("web");
-    await device.page.getByRole("dialog").waitFor({ state: "detached" });
+    await field(device.page, "Encryption password").waitFor({ state: "detached" });
   };
   await settled(device);
   await device.ask("EMAIL_SIGN_UP", { email, password });

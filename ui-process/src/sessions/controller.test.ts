@@ -38,6 +38,7 @@ test("what a snippet has printed stays after its session, and can be closed or r
     await secondReady;
     await runSnippet();
     await mediator.disconnect();
+    await mediator.terminalApi.write("");
     const { active } = mediator.terminalApi.terminal.buffer;
     const lines = Array.from({ length: active.length }, (_, row) =>
       active.getLine(row)!.translateToString(true),
