@@ -29,6 +29,7 @@ interface EmulatorCore {
     scrollTop: number;
     scrollBottom: number;
   };
+  buffers: { alt: { lines: { maxLength: number; readonly length: number } } };
   coreMouseService: { activeEncoding: string };
   coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable };
   optionsService: { onOptionChange(listener: (name: string) => void): IDisposable };
@@ -229,6 +230,17 @@ export function eraseUpToLastCell(terminal: Terminal): void {
       return false;
     });
   }
+}
+
+/**
+ * Keeps the alternate screen without a scrollback. The emulator would leave it the rows by which the terminal has become
+ * lower since, and the wheel would scroll to them instead of in the pager or editor.
+ */
+export function fitAlternateScreen(terminal: Terminal): void {
+  terminal.onResize(({ rows }) => {
+    const { lines } = coreOf(terminal).buffers.alt;
+    if (lines.length === 0) lines.maxLength = rows;
+  });
 }
 
 interface SearchEngine {

@@ -251,6 +251,23 @@ test("50,000 rows can be searched, and have their keywords coloured", options, a
   assert.deepEqual(result.last, result.first);
 });
 
+test("the wheel turns the pages of a pager also after the terminal has become lower", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.autoFitAddon.disable();
+    terminal.resize(80, 40);
+    terminal.resize(80, 20);
+    await terminal.write(`\x1b[?1049h${"line\r\n".repeat(60)}`);
+    terminal.onData.subscribe((text) => {
+      document.body.dataset.sent = text;
+    });
+  });
+  await page.locator("#first").hover({ position: { x: 100, y: 100 } });
+  await page.mouse.wheel(0, -100);
+  await page.waitForSelector('[data-sent^="\x1b[A"]', { state: "attached", timeout: 10_000 });
+});
+
 test("a line that fills thousands of rows can be searched both ways", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const found = await page.evaluate(async () => {

@@ -28,6 +28,7 @@ import {
   type CellSize,
   drawFrugally,
   eraseUpToLastCell,
+  fitAlternateScreen,
   forgetAltGr,
   forgetClearedSelections,
   freeClearedLines,
@@ -165,6 +166,7 @@ export class TerminalApi {
     setTerminalIsMac(this.terminal, platform === "mac");
     limitRepetition(this.terminal);
     eraseUpToLastCell(this.terminal);
+    fitAlternateScreen(this.terminal);
     rememberLinks(this.terminal);
     this.initialOptions = { ...this.terminal.options };
     this.flowControl = new WriteQueue(this.terminal);
