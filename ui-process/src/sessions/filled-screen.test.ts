@@ -47,3 +47,27 @@ test("a program that takes single keys fills the screen also where it opens no o
   assert.equal(screen.takesLine(await read("\x1b[?1l\x1b>\r\n$ ")), true);
   assert.equal(screen.takesLine(await read("zsh\r\n\x1b[?1h\x1b=\x1b[?2004hweb ~ ")), true);
 });
+
+test("nothing is waited for within a command in fish, but for what the command after it may draw", async () => {
+  for (const start of ["", "\x1b[?1049h\x1b[H"]) {
+    const terminal = new xterm.Terminal({ allowProposedApi: true });
+    const read = async (output: string) => {
+      await new Promise<void>((resolve) => terminal.write(output, resolve));
+      return readScreen(terminal);
+    };
+    const prompt = await read(`${start}ada ~> `);
+    const screen = new FilledScreen(prompt);
+    const steps: [typed: string, output: string, mayBeDrawing: boolean][] = [
+      ["if true", "if true\r\n           ", false],
+      ["  ls", "ls\r\n           ", false],
+      ["end", "\b\b\b\bend\r\n", true],
+    ];
+    screen.takesLine(prompt);
+    for (const [typed, output, mayBeDrawing] of steps) {
+      screen.expectEcho(typed);
+      const state = await read(output);
+      assert.equal(screen.mayBeDrawing(state), mayBeDrawing, typed);
+      screen.takesLine(state);
+    }
+  }
+});

@@ -27,6 +27,9 @@ const PANE_BORDER = "│";
 /** Panes of `tmux` that lie beside each other share their lines. */
 const inLastPane = (text: string): string => text.split(PANE_BORDER).at(-1)!.trim();
 
+/** fish indents the lines of a command that goes on, and has no prompt there. */
+const isIndentation = (line: string): boolean => /^\s+$/.test(line.split(PANE_BORDER).at(-1)!);
+
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
 export function readScreen({
@@ -66,9 +69,11 @@ export function readScreen({
 export class FilledScreen {
   /** The latest one at which a line was typed; empty if none is known. */
   #prompt = "";
+  /** The end of what the last line was typed behind; empty if that was no prompt. */
+  #sign = "";
   /** The last line was not typed into a program that reads without a prompt. */
-  #hadPrompt = false;
-  /** The end of that prompt, if there was one, and the line. */
+  #wasShells = false;
+  /** That sign, and the line. */
   #lastLine: string | undefined;
   #isShells: boolean;
   #isUsers = false;
@@ -81,7 +86,7 @@ export class FilledScreen {
   }
 
   expectEcho(line: string): void {
-    this.#lastLine = withoutBlanks((this.#hadPrompt ? this.#prompt.slice(-1) : "") + line);
+    this.#lastLine = withoutBlanks(this.#sign + line);
   }
 
   noteTyping(): void {
@@ -92,9 +97,10 @@ export class FilledScreen {
   mayBeDrawing(state: ScreenState): boolean {
     if (this.#takesAll) return false;
     const text = inLastPane(promptOf(state.line));
-    // An editor may ask for marked pastes just before it takes the whole screen. What fish indents is no new command.
-    if (!state.isFullScreen) return state.line === "" && this.#hadPrompt;
-    const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
+    // An editor may ask for marked pastes just before it takes the whole screen.
+    if (!state.isFullScreen) return state.line === "" && this.#wasShells;
+    const isAlike = text === "" ? isIndentation(state.line) : this.#beginsLikePrompt(text);
+    const isSamePrompt = isAlike && this.#showsLastLine(state);
     return !isSamePrompt && !this.#endsLikePrompt(text);
   }
 
@@ -111,7 +117,8 @@ export class FilledScreen {
     this.#isInUse = false;
     this.#isShells = state.isFullScreen;
     const prompt = inLastPane(promptOf(state.line));
-    this.#hadPrompt = prompt !== "";
+    this.#sign = prompt.slice(-1);
+    this.#wasShells = prompt !== "" || isIndentation(state.line);
     this.#prompt = prompt || this.#prompt;
     return true;
   }

@@ -25,8 +25,11 @@ const KEPT_CHARACTERS = 2000;
 const PROMPT_REST_MS = 500;
 /** The same while a shell is expected back that would announce itself. */
 const FOREIGN_PROMPT_REST_MS = 2000;
-/** fish reads all lines of a command without announcing any but the first. */
-const SAME_COMMAND_REST_MS = 50;
+/**
+ * fish reads all lines of a command without announcing any but the first. In `tmux` and over Mosh, no shell announces
+ * itself after a quick command, but the prompt is there again.
+ */
+const SHORT_REST_MS = 50;
 /**
  * A program that prints nothing for this long may be waiting for input, and a question may be for the script. It is no
  * round number, at which a command such as `sleep 10` might end.
@@ -59,6 +62,8 @@ export class LineReader {
   #output: string;
   /** The prompts that were seen, and whether they are BusyBox's. */
   #prompts = new Map<string, boolean>();
+  /** What the last line was typed behind. */
+  #lastPrompt = "";
   #isReady: boolean;
   /** The shell runs a command, and announces its return. */
   #isAway = false;
@@ -102,6 +107,7 @@ export class LineReader {
 
   /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
   expectNext(sentLines: number): void {
+    this.#lastPrompt = lastLineOf(this.#output);
     this.#output = "";
     this.#question = undefined;
     this.#isPaging = false;
@@ -165,8 +171,8 @@ export class LineReader {
   #judge(): void {
     clearTimeout(this.#rest);
     const newLines = this.#output.split("\n").length - 1;
-    // In `tmux`, fish goes to the next line of a command without a line feed.
-    const isNewLine = newLines > 0 || (this.isFish && movedCursor.test(this.#output));
+    // In `tmux` and over Mosh, fish goes to the next line of a command without a line feed.
+    const isNewLine = newLines > 0 || movedCursor.test(this.#output);
     const hasPrinted = newLines > this.#sentLines;
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
@@ -188,7 +194,8 @@ export class LineReader {
     // The answer may be shown behind it while it is typed.
     if (this.#question && line.startsWith(this.#question)) return;
     if (isBack) {
-      const rest = this.isFish && !this.#isGuess ? SAME_COMMAND_REST_MS : PROMPT_REST_MS;
+      const isSure = !this.#isGuess && (this.isFish || (line !== "" && line === this.#lastPrompt));
+      const rest = isSure ? SHORT_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);
       return;
     }

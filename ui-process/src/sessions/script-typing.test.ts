@@ -501,24 +501,26 @@ test("a line that is typed during a silent command is read before the next one f
   }
 });
 
-test("the lines of one command follow each other in fish also in tmux, which sends no line feeds", async (t) => {
+test("lines follow each other in tmux and over Mosh, which send few line feeds and announcements", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const reader = new LineReader({ takesMarks: true, isFish: true, isBusyBox: false, line: "~> " });
-  reader.expectNext(1);
-  let isReady = false;
-  void reader.untilReady({ isForTabs: false }).then(() => {
-    isReady = true;
-  });
-  reader.takeOutput("true\x1b[?2004l\x1b[3;1H\x1b[?2004h~> ");
-  await Promise.resolve();
-  assert.ok(isReady);
-  reader.expectNext(1);
-  isReady = false;
-  void reader.untilReady({ isForTabs: false }).then(() => {
-    isReady = true;
-  });
-  reader.takeOutput("for i in 1 2 3\x1b[4;16H");
-  t.mock.timers.tick(100);
-  await Promise.resolve();
-  assert.ok(isReady);
+  const prompt = "ada@web:~$ ";
+  const steps: [what: string, isFish: boolean, printed: string, rest: number][] = [
+    ["a shell that announces itself", true, `true\x1b[?2004l\x1b[3;1H\x1b[?2004h${prompt}`, 0],
+    ["fish within a command", true, "for i in 1 2 3\x1b[4;16H", 50],
+    ["fish within a command, started in another shell", false, "for i in 1 2 3\x1b[4;16H", 500],
+    ["zsh within a command", false, "for i in 1 2 3\x1b[1;23r\x1b[21S\x1b[2;1H\x1b[Kfor> \x1b[2;6H", 500],
+    ["a prompt that is there again", false, `true\r\n${prompt}`, 50],
+  ];
+  for (const [what, isFish, printed, rest] of steps) {
+    const reader = new LineReader({ takesMarks: true, isFish, isBusyBox: false, line: prompt });
+    reader.expectNext(1);
+    let isReady = false;
+    void reader.untilReady({ isForTabs: false }).then(() => {
+      isReady = true;
+    });
+    reader.takeOutput(printed);
+    t.mock.timers.tick(rest);
+    await Promise.resolve();
+    assert.ok(isReady, what);
+  }
 });
