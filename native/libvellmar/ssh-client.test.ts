@@ -16,31 +16,39 @@ import type { SshError } from "./ssh-error.ts";
 
 type Answer = (error: null, addresses: dns.LookupAddress[]) => void;
 
+const defaults: SshClientOptions = {
+  host: "127.0.0.1",
+  port: 0,
+  username: "nobody",
+  password: "",
+  addressType: "IPv4",
+  keys: [],
+  keepaliveInterval: 0,
+  environmentVariables: {},
+  knownhosts: [],
+  knownhostAlias: "",
+  excludedKeyExchanges: [],
+  logger: new ConnectionLogger(),
+  knownhostsCallback: async () => true,
+  authInteractiveCallback: async () => undefined,
+  keyboardInteractiveCallback: async () => [],
+  authKeyStateCallback() {},
+  verdictCallback() {},
+  unusableKeyCallback() {},
+  authSignCallback: async () => new Uint8Array(),
+  sessionInfoCallback() {},
+  userAwaitedCallback() {},
+  connectCallback() {},
+  disconnectCallback() {},
+  errorCallback() {},
+};
+
 /** Resolves to the outcome of the login. */
 function connect(t: TestContext, port: number, options: Partial<SshClientOptions>): Promise<string> {
   return new Promise((resolve) => {
     const client = SshClient.connect({
-      host: "127.0.0.1",
+      ...defaults,
       port,
-      username: "nobody",
-      password: "",
-      addressType: "IPv4",
-      keys: [],
-      keepaliveInterval: 0,
-      environmentVariables: {},
-      knownhosts: [],
-      knownhostAlias: "",
-      excludedKeyExchanges: [],
-      logger: new ConnectionLogger(),
-      knownhostsCallback: async () => true,
-      authInteractiveCallback: async () => undefined,
-      keyboardInteractiveCallback: async () => [],
-      authKeyStateCallback() {},
-      verdictCallback() {},
-      unusableKeyCallback() {},
-      authSignCallback: async () => new Uint8Array(),
-      sessionInfoCallback() {},
-      userAwaitedCallback() {},
       connectCallback: () => resolve("connected"),
       disconnectCallback: () => resolve("disconnected"),
       errorCallback: ({ message }) => resolve(message),
@@ -116,6 +124,45 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
       1,
     ],
   );
+});
+
+test("gives up a line that dies between the login and its shell, but no shell that is silent", async (t) => {
+  const silenceLimit = 1000;
+  const { port } = await startSshDevice(t, {
+    onLogin(attempt, { socket }) {
+      attempt.accept();
+      if (attempt.username === "traveller") pullCable(t, socket);
+    },
+  });
+  const openShell = (username: string) =>
+    new Promise<string>((resolve) => {
+      const client = SshClient.connect({
+        ...defaults,
+        port,
+        username,
+        silenceLimit,
+        connectCallback() {
+          const shell = client.shell({
+            ptyOptions: { rows: 24, columns: 80, term: "xterm", isUtf8: true },
+            agentOptions: undefined,
+            hasAskedForEnd: () => false,
+            dataCallback() {},
+            disconnectCallback() {},
+            finalizeCallback() {},
+          });
+          shell.then(
+            () => setTimeout(resolve, 7 * silenceLimit, "still open"),
+            () => {},
+          );
+        },
+        errorCallback: ({ message, isLoginRefused }) => resolve(`${message}, ${isLoginRefused}`),
+      });
+      t.after(() => client.close());
+    });
+  assert.deepEqual(await Promise.all([openShell("traveller"), openShell("ada")]), [
+    "The server does not answer, false",
+    "still open",
+  ]);
 });
 
 test("tries every address of a name, and only those of the chosen kind", async (t) => {

@@ -315,7 +315,6 @@ export class SshClient {
       throw refusal;
     }
     this.#isLoggedIn = true;
-    this.#socket.setTimeout(0);
     this.#socket.on("data", ({ length }) => countPacketGarbage(length));
     this.#options.logger.user("Logged in");
     this.#options.connectCallback(describeHostKey(this.#hostKey!));
@@ -381,7 +380,10 @@ export class SshClient {
     return answer;
   }
 
-  /** A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. */
+  /**
+   * A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. After the login
+   * it may be preparing the session.
+   */
   async #onSilence(limit: number): Promise<void> {
     this.#isUnheard = false;
     const { bytesRead } = this.#socket;
@@ -394,9 +396,10 @@ export class SshClient {
       return;
     }
     this.#login.isLeftToUser = true;
+    this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
+    if (this.#isLoggedIn) return;
     this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
     this.#options.userAwaitedCallback();
-    this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
   }
 
   /** Whether the silent server has not even received what it was asked. The next attempt may succeed, then. */
@@ -417,7 +420,11 @@ export class SshClient {
     this.#pending.add(reject);
     work
       .then(resolve, (error: Error) => reject(new SshError(error.message.replace("(SSH) ", ""), 2)))
-      .finally(() => this.#pending.delete(reject));
+      .finally(() => {
+        this.#pending.delete(reject);
+        // From the first answer after the login, a silent connection is one that nobody uses.
+        this.#socket.setTimeout(0);
+      });
     return promise;
   }
 
