@@ -1,6 +1,7 @@
 import type { SearchAddon } from "@xterm/addon-search";
 import type { IBufferCell, IDisposable, Terminal } from "@xterm/xterm";
 import type { Dispose } from "#shared/dispose.ts";
+import { logger } from "#shared/logger/logger.ts";
 
 /*
  * The emulator's public API exposes neither the cell size nor option changes, and can neither recolour text nor free
@@ -39,10 +40,8 @@ interface EmulatorCore {
     _finalizeComposition(isToWait: boolean): void;
     _handleAnyTextareaChanges(): void;
   };
-  _inputHandler: Record<
-    "cursorUp" | "cursorCharAbsolute" | "deleteLines",
-    (sequence: { params: number[] }) => void
-  >;
+  _inputHandler: OutputParser &
+    Record<"cursorUp" | "cursorCharAbsolute" | "deleteLines", (sequence: { params: number[] }) => void>;
   _keyDownSeen: boolean;
   _keyPressHandled: boolean;
   _oscLinkService: LinkService;
@@ -56,6 +55,11 @@ interface EmulatorCore {
   ): IDisposable;
   _syncTextArea(): void;
   _unprocessedDeadKey: boolean;
+}
+
+interface OutputParser {
+  parse(...piece: unknown[]): unknown;
+  _parser: { reset(): void };
 }
 
 interface Sequence {
@@ -214,6 +218,22 @@ export function limitRepetition(terminal: Terminal): void {
   const { addCodepointToCell } = lineClass;
   lineClass.addCodepointToCell = function (column, codePoint, width) {
     if (this.getString(column).length < LONGEST_CELL) addCodepointToCell.call(this, column, codePoint, width);
+  };
+}
+
+/** Drops the rest of a piece of output over which the emulator fails. It would never show anything again. */
+export function surviveFailures(terminal: Terminal): void {
+  const { _inputHandler: handler } = coreOf(terminal);
+  const parse = handler.parse.bind(handler);
+  handler.parse = (...piece) => {
+    try {
+      return parse(...piece);
+    } catch (error) {
+      logger.exception("A terminal could not show a piece of its output", error);
+      handler._parser.reset();
+      terminal.refresh(0, terminal.rows - 1);
+      return undefined;
+    }
   };
 }
 

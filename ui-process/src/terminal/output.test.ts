@@ -119,6 +119,24 @@ test("a terminal goes on after a program has erased its screen up to the last ce
   assert.deepEqual(texts, Array(4).fill("|next"));
 });
 
+test("a terminal goes on after it has failed over a piece of its output", options, async (t) => {
+  const { page } = await openTerminalPage(t);
+  const rows = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.terminal.parser.registerOscHandler(7000, () => {
+      throw new Error("A sequence that cannot be shown");
+    });
+    const isOver = await Promise.race([
+      terminal.write("before\x1b]7000;\x07lost").then(() => terminal.write("\r\nafter")),
+      new Promise((resolve) => setTimeout(resolve, 10_000, "nothing more")),
+    ]);
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    const shown = [...document.querySelectorAll(".xterm-rows > div")].map((row) => row.textContent!.trim());
+    return [isOver, ...shown.slice(0, 2)];
+  });
+  assert.deepEqual(rows, [undefined, "before", "after"]);
+});
+
 test("a text that fills the screen again and again still lets the window answer", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const answers = await page.evaluate(async () => {

@@ -38,6 +38,7 @@ import {
   searchLinesOnce,
   sendComposedTextAtOnce,
   setTerminalIsMac,
+  surviveFailures,
   takeHeightAtOnce,
 } from "./emulator-internals.ts";
 import { allowEmulatorStyles } from "./emulator-styles.ts";
@@ -164,6 +165,7 @@ export class TerminalApi {
       },
     });
     setTerminalIsMac(this.terminal, platform === "mac");
+    surviveFailures(this.terminal);
     limitRepetition(this.terminal);
     eraseUpToLastCell(this.terminal);
     fitAlternateScreen(this.terminal);
