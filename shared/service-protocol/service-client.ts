@@ -121,8 +121,9 @@ export class OutOfProcessServiceClient implements ServiceProvider {
   async #followDecisions(session: Session, decisions: SessionLogDecisions): Promise<void> {
     const { id, connection } = session;
     for (let isOpen = true; isOpen; ) {
-      const action = await decisions.wait(connection.id);
-      if (!this.#sessions.has(id)) return;
+      // A decision that never comes would otherwise keep the closed terminal in memory.
+      const action = await Promise.race([decisions.wait(connection.id), session.done.promise]);
+      if (!action || !this.#sessions.has(id)) return;
       isOpen = action === "keep";
       if (isOpen) decisions.forget(connection.id);
       session.isRecorded ||= isOpen && connection.sessionLogData !== null;

@@ -88,6 +88,9 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     // A replay always begins a new line at a reconnect, which may leave an empty one.
     const linesOf = async (page: Page) => (await terminalText(page)).replaceAll("\n\n", "\n");
     const shown = await linesOf(page);
+    const closed = await page.evaluateHandle(
+      () => new WeakRef(singletonsForUi.mediatorPool.values().next().value!.terminalApi),
+    );
     await closeTab(page);
     await untilUploaded(page, "colours");
 
@@ -114,6 +117,10 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       assert.equal(await linesOf(viewer), shown);
       await closeTab(viewer);
     }
+    await untilEqual(async () => {
+      await page.requestGC();
+      return closed.evaluate((terminal) => terminal.deref() === undefined);
+    }, true);
     for (const place of [folder, first.program.userDataPath, second.program.userDataPath]) {
       assert.deepEqual(filesWith(PLANTED, place), []);
     }
