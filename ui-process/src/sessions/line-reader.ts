@@ -62,8 +62,8 @@ export class LineReader {
   #output: string;
   /** The prompts that were seen, and whether they are BusyBox's. */
   #prompts = new Map<string, boolean>();
-  /** What the last line was typed behind. */
-  #lastPrompt = "";
+  /** What lines were typed behind. */
+  #usedPrompts = new Set<string>();
   #isReady: boolean;
   /** The shell runs a command, and announces its return. */
   #isAway = false;
@@ -107,7 +107,7 @@ export class LineReader {
 
   /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
   expectNext(sentLines: number): void {
-    this.#lastPrompt = lastLineOf(this.#output);
+    this.#usedPrompts.add(lastLineOf(this.#output));
     this.#output = "";
     this.#question = undefined;
     this.#isPaging = false;
@@ -194,7 +194,7 @@ export class LineReader {
     // The answer may be shown behind it while it is typed.
     if (this.#question && line.startsWith(this.#question)) return;
     if (isBack) {
-      const isSure = !this.#isGuess && (this.isFish || (line !== "" && line === this.#lastPrompt));
+      const isSure = !this.#isGuess && (this.isFish || (line !== "" && this.#usedPrompts.has(line)));
       const rest = isSure ? SHORT_REST_MS : PROMPT_REST_MS;
       this.#rest = setTimeout(() => this.#tellReady(), rest);
       return;
