@@ -97,7 +97,11 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   );
   const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
   // Nobody has to confirm a key, or a password that has not arrived: the line is dead, and the next attempt may succeed.
-  const lost = [{ keys }, { username: "traveller", password: "right" }].map(
+  const lost = [
+    { keys },
+    { username: "traveller", password: "right" },
+    { password: "right", isWayDead: async () => true },
+  ].map(
     (login) =>
       new Promise<SshError>((errorCallback) =>
         connect(t, port, { silenceLimit, ...login, errorCallback, userAwaitedCallback }),
@@ -117,6 +121,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     [ends, notices],
     [
       [
+        [silence, false],
         [silence, false],
         [silence, false],
         [silence, true],

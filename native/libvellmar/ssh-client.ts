@@ -70,6 +70,8 @@ export interface SshClientOptions extends LoginOptions {
   sessionInfoCallback(information: SshSessionInformation): void;
   /** The login takes so long that the server may wait for its user to confirm it elsewhere. */
   userAwaitedCallback(): void;
+  /** Whether the line is dead on which the connection to the dialled address runs, such as that of a jump host. */
+  isWayDead?(): Promise<boolean>;
   connectCallback(hostKey: HostKey): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
@@ -387,8 +389,7 @@ export class SshClient {
   async #onSilence(limit: number): Promise<void> {
     this.#isUnheard = false;
     const { bytesRead } = this.#socket;
-    const canAwaitUser =
-      this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.#isLineDead());
+    const canAwaitUser = this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.isLineDead());
     // It has answered just now.
     if (this.isOver || this.#socket.bytesRead > bytesRead) return;
     if (!this.#login || !canAwaitUser) {
@@ -402,8 +403,9 @@ export class SshClient {
     this.#options.userAwaitedCallback();
   }
 
-  /** Whether the silent server has not even received what it was asked. The next attempt may succeed, then. */
-  async #isLineDead(): Promise<boolean> {
+  /** Whether a silent server has not even received what it was asked. The next attempt may succeed, then. */
+  async isLineDead(): Promise<boolean> {
+    if (await this.#options.isWayDead?.()) return true;
     return hasUndelivered(this.#socket).catch(({ message }: Error) => {
       this.#options.logger.debug(`The line can not be checked: ${message}`);
       return false;

@@ -106,6 +106,8 @@ export interface PortForwardingCallbacks {
 export interface PortForwardingHandle {
   getBindAddress(): string;
   getBindPort(): number;
+  /** Whether the connection behind it has died silently. Only the process that runs it can tell. */
+  isLineDead?(): Promise<boolean>;
   close(): void;
 }
 

@@ -277,6 +277,8 @@ export class HostLogin {
         if (os) this.#reportOs(os);
       },
       userAwaitedCallback: () => delegate.onUserAwaited(),
+      isWayDead: async () =>
+        delegate instanceof HostChainHopDelegate && (await delegate.portForwarding.isLineDead?.()) === true,
       connectCallback: ({ text }) => {
         rememberHostKey(host, text);
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);

@@ -199,6 +199,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
         getBindPort: () => forward.bindPort,
+        isLineDead: () => login.client.isLineDead(),
         close: forward.close,
       });
       await forward.closed;
