@@ -151,7 +151,7 @@ test("losing a right while offline stops no sync and takes no personal record", 
   }
 });
 
-test("records whose move is refused come back with the login and the jump host that they use", async (t) => {
+test("records whose move is refused come back with the login, the jump host and the tags that they use", async (t) => {
   const service = await startTestCloud(t);
   const team = await startTeam(t, service);
   const { owner } = team;
@@ -164,10 +164,13 @@ test("records whose move is refused come back with the login and the jump host t
     await bob.store.setIdentity(identity);
     const group = new Group({ label: name, ssh_config: { identity } });
     await bob.store.setGroup(group);
-    await bob.store.setHost(new Host({ label: `${name}, in group`, group, ssh_config: {} }));
+    const tags = ["eu"];
+    await bob.store.setHost(new Host({ label: `${name}, in group`, tags, group, ssh_config: {} }));
     await add(bob, `${name}, jump host`);
     const host_chain = { hosts_chain: [find(bob, `${name}, jump host`)] };
-    await bob.store.setHost(new Host({ label: `${name}, alone`, ssh_config: { identity, host_chain } }));
+    await bob.store.setHost(
+      new Host({ label: `${name}, alone`, tags, ssh_config: { identity, host_chain } }),
+    );
     const snippet = new Snippet({ label: name, script: "ls", targetHosts: host_chain.hosts_chain });
     await bob.store.setSnippet(snippet);
     await bob.sync();
@@ -181,7 +184,7 @@ test("records whose move is refused come back with the login and the jump host t
       for (const label of [`${name}, in group`, `${name}, alone`]) {
         const host = find(device, label);
         const { password } = host.getMergedSshConfig().identity;
-        assert.deepEqual([host.is_shared, password], [false, "secret"], label);
+        assert.deepEqual([host.is_shared, password, host.tags], [false, "secret", tags], label);
       }
       const [target] = device.store.getSnippet({ id: bob.store.getSnippet(snippet)!.id })!.targetHosts!;
       assert.equal(device.store.getHost(target!)?.ssh_config?.identity?.password, "secret of a host");

@@ -37,7 +37,7 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     canView(run, attributes) ? "viewOnly" : "unseen",
   );
   store.database.transaction(() => {
-    keepReplaced(store, refused);
+    keepReplaced(store, run, refused);
     for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
     for (const model of returning) {
       if (isSharedLink(model) || isAboutTeamRecord(store, model)) model.collection.hardDestroy([model]);
@@ -57,9 +57,10 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
 
 /**
  * A record whose move from one shared vault to another is refused stays where it was, and so must its login and its tags. To
- * the user's device, these are deleted, since the move was to bring new links to them.
+ * the user's device, these are deleted, since the move was to bring new links to them. A personal record takes the new ones
+ * back, unless their vault cannot be viewed any more.
  */
-function keepReplaced({ collections }: Store, refused: readonly SyncModel[]): void {
+function keepReplaced({ collections }: Store, run: RunRights, refused: readonly SyncModel[]): void {
   const links = [
     ["ssh_config_identities_shared", "ssh_config"],
     ["telnet_config_identities_shared", "telnet_config"],
@@ -76,10 +77,10 @@ function keepReplaced({ collections }: Store, refused: readonly SyncModel[]): vo
     );
     for (const row of owners.size > 0 ? collection.getDeletedRows() : []) {
       const owner = find(row, relation);
-      const left = owners.has(owner) && owner?.attributes.edit?.base;
+      const left = owner && owners.has(owner) && owner.attributes.edit?.base;
       const isWhole = Object.keys(relationsOf[name]).every((each) => find(row, each));
-      if (left && isWhole && vaultKeyOf(left) !== null && sameVault(row, left))
-        collection.write({ ...row, status: "SYNCHRONIZED" });
+      const isReplaced = left && (vaultKeyOf(left) !== null || !canView(run, owner.attributes));
+      if (isReplaced && isWhole && sameVault(row, left)) collection.write({ ...row, status: "SYNCHRONIZED" });
     }
   }
 }
