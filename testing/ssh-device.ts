@@ -7,6 +7,8 @@ import { makeSshKey } from "./sshd.ts";
 interface DeviceHabits {
   /** How the device names its software. */
   ident?: string;
+  /** What it tells everybody who begins to log in. */
+  banner?: string;
   /** By default it lets everybody in. */
   onLogin?(attempt: ssh2.AuthContext, line: DeviceLine): void;
   /** What the device asks in the terminal before it shows its prompt. */
@@ -32,11 +34,18 @@ export interface SshDevice {
 
 /** Starts a network device: an SSH server that has a prompt, no shell, and runs no commands beside it. */
 export async function startSshDevice(test: TestContext, habits: DeviceHabits = {}): Promise<SshDevice> {
-  const { ident, onLogin = (attempt) => attempt.accept(), questions = [], onShell, onCommand } = habits;
+  const {
+    ident,
+    banner,
+    onLogin = (attempt) => attempt.accept(),
+    questions = [],
+    onShell,
+    onCommand,
+  } = habits;
   const { privateKey, publicKey: hostKey } = makeSshKey(test, "ecdsa");
   const device = { port: 0, hostKey, logins: 0 };
   const server = createServer((socket) => {
-    const ssh = new ssh2.Server({ hostKeys: [privateKey], ident }, (client) => {
+    const ssh = new ssh2.Server({ hostKeys: [privateKey], ident, banner }, (client) => {
       const line = { client, socket };
       client
         .on("error", () => {})

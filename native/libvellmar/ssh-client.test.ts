@@ -82,6 +82,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const silenceLimit = 1000;
   const { port } = await startSshDevice(t, {
     onLogin(attempt, { socket }) {
+      if (attempt.username === "unheard") return;
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
       if (attempt.username === "traveller") pullCable(t, socket);
       if (attempt.method !== "keyboard-interactive") return;
@@ -92,6 +93,11 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   });
   let notices = 0;
   const userAwaitedCallback = () => void notices++;
+  const gate = await startSshDevice(t, {
+    banner: "Open https://login.example",
+    onLogin: (attempt) => void setTimeout(() => attempt.accept(), 2 * silenceLimit),
+  });
+  const confirmed = connect(t, gate.port, { silenceLimit });
   const ignored = new Promise<SshError>((errorCallback) =>
     connect(t, port, { silenceLimit, password: "right", errorCallback, userAwaitedCallback }),
   );
@@ -101,6 +107,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     { keys },
     { username: "traveller", password: "right" },
     { password: "right", isWayDead: async () => true },
+    { username: "unheard" },
   ].map(
     (login) =>
       new Promise<SshError>((errorCallback) =>
@@ -111,24 +118,14 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const logger = new ConnectionLogger((line) => log.push(line));
   const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
   assert.equal(await connect(t, port, { silenceLimit, logger, authInteractiveCallback }), "connected");
+  assert.equal(await confirmed, "connected");
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
   const ends = (await Promise.all([...lost, ignored])).map(({ message, isLoginRefused }) => [
     message,
     isLoginRefused,
   ]);
   const silence = "The server does not answer";
-  assert.deepEqual(
-    [ends, notices],
-    [
-      [
-        [silence, false],
-        [silence, false],
-        [silence, false],
-        [silence, true],
-      ],
-      1,
-    ],
-  );
+  assert.deepEqual([ends, notices], [[...Array(4).fill([silence, false]), [silence, true]], 1]);
 });
 
 test("gives up a line that dies between the login and its shell, but no shell that is silent", async (t) => {

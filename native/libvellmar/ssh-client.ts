@@ -121,6 +121,8 @@ export class SshClient {
   #hostKey: Buffer | undefined;
   #questions = 0;
   #isLoggedIn = false;
+  /** The server has told the user something, such as where to confirm the login. */
+  #hasNotes = false;
   /** Shells that the host has not ended yet; each tells whether its user has asked for that. */
   #runningShells = new Map<ClientChannel, () => boolean>();
   #hadShell = false;
@@ -283,6 +285,7 @@ export class SshClient {
     this.#client
       .on("error", (error) => this.#fail(explainAlgorithmMismatch(error, serverOffer()) ?? error))
       .on("banner", (text) => {
+        this.#hasNotes = true;
         for (const line of readBanner(text)) this.#options.logger.user(line);
       })
       .connect({
@@ -389,7 +392,10 @@ export class SshClient {
   async #onSilence(limit: number): Promise<void> {
     this.#isUnheard = false;
     const { bytesRead } = this.#socket;
-    const canAwaitUser = this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.isLineDead());
+    // A server that has not even said how to log in only waits for a user whom it has told so.
+    const isBegun = this.#isLoggedIn || this.#hasNotes || this.#login?.methods.length !== 0;
+    const canAwaitUser =
+      isBegun && this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.isLineDead());
     // It has answered just now.
     if (this.isOver || this.#socket.bytesRead > bytesRead) return;
     if (!this.#login || !canAwaitUser) {
