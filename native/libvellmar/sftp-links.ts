@@ -6,6 +6,7 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import {
   attributesOf,
   CONNECTION_LOST,
+  NO_SUCH_FILE,
   PERMISSION_DENIED,
   type SftpEntry,
   SftpError,
@@ -39,6 +40,8 @@ export class SftpLinks {
   #areSwapped: Promise<boolean> | undefined;
   /** Whether the server follows links always; undefined until one has shown it. */
   #areFollowed: boolean | undefined;
+  /** What was described as a link before that was known. A server that follows links does so if they lead nowhere. */
+  #unprovenLinks = new Set<string>();
   /** Whether a new link's text is not told, or not even kept, as it was given. */
   #areTextsChanged = false;
   /** Those under way, by their folders. */
@@ -134,6 +137,7 @@ export class SftpLinks {
     const asking = this.#describeByServer(path);
     if (this.#areFollowed === false) return asking;
     const [attrs, target] = await Promise.all([asking, this.find(path)]);
+    if (isLink(attrs)) this.#unprovenLinks.add(path);
     if (target === undefined || isLink(attrs)) return attrs;
     this.#areFollowed = true;
     return { ...attrs, mode: LINK | 0o777, size: 0 };
@@ -144,10 +148,11 @@ export class SftpLinks {
    * new one made. That is known only of links that have been made or described before.
    */
   async rename(oldPath: string, newPath: string, { rename, isReplacing }: Renaming): Promise<void> {
-    if (!this.#areFollowed) return rename();
+    const isUnproven = isReplacing && this.#unprovenLinks.delete(newPath);
+    if (!this.#areFollowed && !isUnproven) return rename();
     const [moved, replaced] = await Promise.all([
       this.#findFollowed(oldPath),
-      isReplacing ? this.#findFollowed(newPath) : undefined,
+      isReplacing ? this.#findFollowed(newPath, { orMayBe: true }) : undefined,
     ]);
     if (replaced !== undefined) await this.#remove(newPath);
     try {
@@ -233,14 +238,23 @@ export class SftpLinks {
     return folders.some((path) => posix.resolve(path, targetPath) === place);
   }
 
-  /** The text of a link in whose place the server would rename what it leads to. */
-  async #findFollowed(path: string): Promise<string | undefined> {
-    const [attrs, target] = await Promise.all([
+  /**
+   * The text of a link in whose place the server would rename what it leads to. With `orMayBe`, also that of one which
+   * leads nowhere yet: the next file of a copy may be what it leads to.
+   */
+  async #findFollowed(path: string, { orMayBe = false } = {}): Promise<string | undefined> {
+    const [leadsNowhere, attrs, target] = await Promise.all([
+      orMayBe &&
+        sftpAnswer<unknown>((answer) => this.#sftp.stat(path, answer as never)).then(
+          () => false,
+          (error) => hasStatus(error, NO_SUCH_FILE),
+        ),
       this.#describeByServer(path).catch(() => undefined),
       this.find(path),
     ]);
-    if (!attrs || isLink(attrs) || target === undefined) return undefined;
-    return this.read(path, 0);
+    if (target === undefined) return undefined;
+    const isFollowed = attrs && !isLink(attrs);
+    return isFollowed || leadsNowhere ? this.read(path, 0) : undefined;
   }
 
   /** A server that follows links tells the size of one only in a listing. Links of one folder share it. */

@@ -334,6 +334,17 @@ test("an old link gives way where no name may be hidden, but stays where nobody 
   }
 });
 
+test("a file replaces a link, and not the file of the same copy to which it leads by then", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const tree = { log: "a new log", latest: "new" };
+  const source = await open("local", tree);
+  // This server follows links that lead somewhere, and describes others as links.
+  const destination = await open(await startProftpd(t), { latest: "-> log" });
+  const replacing = answering({ latest: "replace" });
+  assert.deepEqual(await run(await prepare(source, ["log", "latest"], destination, replacing)), []);
+  assert.deepEqual(readTree(destination.currentPath), tree);
+});
+
 test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t, [
