@@ -98,7 +98,9 @@ try {
     programStarts.push(await startProgram());
   }
   const [empty, program] = [lowerQuartile(emptyStarts), lowerQuartile(programStarts)];
-  judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 1.8);
+  // The program adds about half a second everywhere, but some machines open the empty window in half the time that others
+  // take: the same program has taken 1.7 times as long on one, and 2.2 times on another.
+  judge("from the start to 1,000 hosts, against an empty window", [program.duration, empty.duration], 2.4);
   judge(
     "idle memory, against an empty window",
     [totalMemory(program.memory), totalMemory(empty.memory)],
