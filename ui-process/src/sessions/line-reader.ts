@@ -38,6 +38,8 @@ const SILENCE_MS = 11_500;
 /** A program that has been silent, and prints something so soon after it was sent a line, has read that. */
 const ANSWER_MS = 500;
 
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+
 /** What a terminal shows of its shell when a script begins. */
 export interface ReaderState {
   /** Pasted text is to be marked as such. */
@@ -78,6 +80,8 @@ export class LineReader {
    */
   #isGuess = false;
   #sentLines = 0;
+  /** How the last of them ends, without blanks. */
+  #endOfLine = "";
   /** When the terminal has shown the last line; undefined before. */
   #echoedAt: number | undefined;
   /** What only the user can answer. */
@@ -105,17 +109,18 @@ export class LineReader {
     return this.#output !== "";
   }
 
-  /** This many lines are about to be sent: what was printed before tells nothing of the next one. */
-  expectNext(sentLines: number): void {
+  /** These lines are about to be sent: what was printed before tells nothing of the next one. */
+  expectNext(lines: string[]): void {
     this.#usedPrompts.add(lastLineOf(this.#output));
     this.#output = "";
     this.#question = undefined;
     this.#isPaging = false;
     this.#isReady = false;
     this.#echoedAt = undefined;
-    this.#sentLines = sentLines;
+    this.#sentLines = lines.length;
+    this.#endOfLine = withoutBlanks(lines.at(-1)!).slice(-10);
     // A shell that comes back first asks for the line that waits for it.
-    this.#awaited = sentLines + (this.#isGuess && this.#isAway ? 1 : 0);
+    this.#awaited = lines.length + (this.#isGuess && this.#isAway ? 1 : 0);
   }
 
   /**
@@ -172,7 +177,7 @@ export class LineReader {
     clearTimeout(this.#rest);
     const newLines = this.#output.split("\n").length - 1;
     // In `tmux` and over Mosh, fish goes to the next line of a command without a line feed.
-    const isNewLine = newLines > 0 || movedCursor.test(this.#output);
+    const isNewLine = newLines > 0 || this.#hasMovedOn();
     const hasPrinted = newLines > this.#sentLines;
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
@@ -218,6 +223,12 @@ export class LineReader {
       },
       line === "" || isQuestion || isBusy || isLate || announcement.test(line) ? SILENCE_MS : promptRest,
     );
+  }
+
+  /** The cursor was set elsewhere behind the last line; a clock in `tmux` moves it, too. */
+  #hasMovedOn(): boolean {
+    const parts = this.#output.split(movedCursor).slice(0, -1);
+    return parts.some((part) => withoutBlanks(lastLineOf(part)).endsWith(this.#endOfLine));
   }
 
   #takeForeignPrompt(): void {

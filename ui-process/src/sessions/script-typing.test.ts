@@ -407,7 +407,7 @@ test("a script answers a question, unless it is for something that only the user
   ];
   for (const [question, isForUser] of questions) {
     const reader = new LineReader({ takesMarks: true, isFish: false, isBusyBox: false, line: "" });
-    reader.expectNext(1);
+    reader.expectNext(["line"]);
     let isReady = false;
     const ready = reader.untilReady({ isForTabs: false }).then(() => {
       isReady = true;
@@ -488,7 +488,7 @@ test("a line that is typed during a silent command is read before the next one f
     for (const [printed, rest, isNextTyped] of steps) {
       if (isTyped) {
         isTyped = false;
-        reader.expectNext(1);
+        reader.expectNext(["line"]);
         void reader.untilReady({ isForTabs: false }).then(() => {
           isTyped = true;
         });
@@ -504,16 +504,17 @@ test("a line that is typed during a silent command is read before the next one f
 test("lines follow each other in tmux and over Mosh, which send few line feeds and announcements", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const prompt = "ada@web:~$ ";
-  const steps: [what: string, isFish: boolean, printed: string, rest: number][] = [
+  const steps: [what: string, isFish: boolean, printed: string, rest: number, isRead?: false][] = [
     ["a shell that announces itself", true, `true\x1b[?2004l\x1b[3;1H\x1b[?2004h${prompt}`, 0],
     ["fish within a command", true, "for i in 1 2 3\x1b[4;16H", 50],
     ["fish within a command, started in another shell", false, "for i in 1 2 3\x1b[4;16H", 500],
     ["zsh within a command", false, "for i in 1 2 3\x1b[1;23r\x1b[21S\x1b[2;1H\x1b[Kfor> \x1b[2;6H", 500],
     ["a prompt that is there again", false, `true\r\n${prompt}`, 50],
+    ["a clock, before a slow line shows what was typed", true, "\x1b[9;1H12:00\x1b[2;17H", 5000, false],
   ];
-  for (const [what, isFish, printed, rest] of steps) {
+  for (const [what, isFish, printed, rest, isRead = true] of steps) {
     const reader = new LineReader({ takesMarks: true, isFish, isBusyBox: false, line: prompt });
-    reader.expectNext(1);
+    reader.expectNext([printed.startsWith("true") ? "true" : "for i in 1 2 3"]);
     let isReady = false;
     void reader.untilReady({ isForTabs: false }).then(() => {
       isReady = true;
@@ -521,6 +522,6 @@ test("lines follow each other in tmux and over Mosh, which send few line feeds a
     reader.takeOutput(printed);
     t.mock.timers.tick(rest);
     await Promise.resolve();
-    assert.ok(isReady, what);
+    assert.equal(isReady, isRead, what);
   }
 });

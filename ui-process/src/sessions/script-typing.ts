@@ -150,7 +150,7 @@ export class ScriptTyping {
       await this.#untilRead(reader, this.#screen, { isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
-      reader.expectNext(typed.length);
+      reader.expectNext(block.slice(0, typed.length).map(({ text }) => text));
       this.#screen.expectEcho(block[0]!.text);
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
