@@ -139,10 +139,27 @@ for (const [where, tested, prompt, getShell] of [
   });
 }
 
+type Screen = Awaited<ReturnType<ConstructorParameters<typeof ScriptTyping>[0]["readState"]>>;
+
+const atPrompt = (line: string, isFullScreen = false): Screen => ({
+  takesMarks: true,
+  isFullScreen,
+  isOnText: false,
+  line,
+  isInLastRow: false,
+  above: "",
+});
+
+/** Lets the faked time pass, and what is due in it happen. */
+async function pass(t: TestContext, milliseconds: number, step = 10): Promise<void> {
+  for (let passed = 0; passed < milliseconds; passed += step) {
+    for (let round = 0; round < 3; round++) await new Promise(setImmediate);
+    t.mock.timers.tick(step);
+  }
+}
+
 /** A script in bash, of which only the screen is played. */
-function typeAtScreen(
-  readScreen: () => Awaited<ReturnType<ConstructorParameters<typeof ScriptTyping>[0]["readState"]>>,
-) {
+function typeAtScreen(readScreen: () => Screen) {
   const output = new Subject<string>();
   const sent: string[] = [];
   const typing = new ScriptTyping({
@@ -185,14 +202,7 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     ["a password in tmux", true, { shows: "root@web:~# ", isInUse: true, isTyped: true }],
   ];
   for (const [what, isInTmux, ...steps] of cases) {
-    let state = {
-      takesMarks: true,
-      isFullScreen: isInTmux,
-      isOnText: false,
-      line: prompt,
-      isInLastRow: false,
-      above: "",
-    };
+    let state = atPrompt(prompt, isInTmux);
     const { typing, output, sent } = typeAtScreen(() => state);
     const show = async (changes: Partial<typeof state>) => {
       state = { ...state, ...changes };
@@ -220,14 +230,7 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = {
-    takesMarks: true,
-    isFullScreen: true,
-    isOnText: false,
-    line: "log │ada@web:~$ ",
-    isInLastRow: false,
-    above: "",
-  };
+  const state = atPrompt("log │ada@web:~$ ", true);
   const { typing, output, sent } = typeAtScreen(() => state);
   const printFor = async (seconds: number) => {
     for (let round = 0; round < seconds * 5; round++) {
@@ -255,66 +258,40 @@ test("a script goes on in tmux while another pane prints without a rest", async 
 
 test("a script waits in tmux for an editor that has not drawn itself completely", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = {
-    takesMarks: true,
-    isFullScreen: true,
-    isOnText: false,
-    line: "$ ",
-    isInLastRow: false,
-    above: "",
-  };
+  const state = atPrompt("$ ", true);
   const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
-  const wait = async (milliseconds: number) => {
-    for (let waited = 0; waited < milliseconds; waited += 100) {
-      await new Promise(setImmediate);
-      t.mock.timers.tick(100);
-    }
-  };
   typing.run("git commit\nls");
-  await wait(100);
+  await pass(t, 100);
   output.emit("git commit\r\n\x1b[?2004l");
   state.line = '"COMMIT_EDITMSG" 11L, 223B';
   output.emit(`\x1b[H\x1b[2J${state.line}\x1b[?2004h`);
-  await wait(200);
+  await pass(t, 200);
   Object.assign(state, { line: "", isOnText: true });
   output.emit("\x1b[H");
-  await wait(60_000);
+  await pass(t, 60_000, 100);
   assert.deepEqual(sent, ["git commit\r"]);
   Object.assign(state, { line: "$ ", isOnText: false });
   output.emit("\x1b[?2004l\r\n\x1b[?2004h$ ");
-  await wait(1000);
+  await pass(t, 1000);
   assert.deepEqual(sent, ["git commit\r", "ls\r"]);
 });
 
 test("a script waits for an editor that asks for marked pastes before it takes the screen", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = {
-    takesMarks: true,
-    isFullScreen: false,
-    isOnText: false,
-    line: "$ ",
-    isInLastRow: false,
-    above: "",
-  };
+  const state = atPrompt("$ ");
   const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
-  const wait = async (milliseconds: number) => {
-    for (let waited = 0; waited < milliseconds; waited += 10) {
-      for (let round = 0; round < 3; round++) await new Promise(setImmediate);
-      t.mock.timers.tick(10);
-    }
-  };
   typing.run("nano notes\nls");
-  await wait(50);
+  await pass(t, 50);
   state.line = "";
   output.emit("nano notes\r\n\x1b[?2004l\r\x1b[?2004h");
-  await wait(100);
+  await pass(t, 100);
   Object.assign(state, { isFullScreen: true, isOnText: true });
   output.emit("\x1b[?1049h\x1b[H\x1b[2J");
-  await wait(20_000);
+  await pass(t, 20_000);
   assert.deepEqual(sent, ["nano notes\r"]);
   Object.assign(state, { line: "$ ", isFullScreen: false, isOnText: false });
   output.emit("\x1b[?1049l\x1b[?2004l\x1b[?2004h$ ");
-  await wait(1000);
+  await pass(t, 1000);
   assert.deepEqual(sent, ["nano notes\r", "ls\r"]);
 });
 
@@ -329,32 +306,19 @@ test("a script does not rest at each prompt in tmux", async (t) => {
     "a clock at the prompt's end": ["ada 12:01 ", "ada 12:02 ", "ada 12:03 "],
   };
   for (const [what, [first, ...others]] of Object.entries(prompts)) {
-    const state = {
-      takesMarks: true,
-      isFullScreen: true,
-      isOnText: false,
-      line: first!,
-      isInLastRow: false,
-      above: "",
-    };
+    const state = atPrompt(first!, true);
     const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
-    const wait = async (milliseconds: number) => {
-      for (let waited = 0; waited < milliseconds; waited += 10) {
-        for (let round = 0; round < 3; round++) await new Promise(setImmediate);
-        t.mock.timers.tick(10);
-      }
-    };
     typing.run("one\ntwo\nthree");
-    await wait(50);
+    await pass(t, 50);
     for (const prompt of others) {
       state.above += `${state.line}${sent.at(-1)!}`.replace(/\s/g, "");
       const isDrawnLater = what.startsWith("fish");
       state.line = isDrawnLater ? "" : prompt;
       output.emit(`\r\n\x1b[?2004l\x1b[?2004h${state.line}`);
-      await wait(30);
+      await pass(t, 30);
       state.line = prompt;
       if (isDrawnLater) output.emit(prompt);
-      await wait(100);
+      await pass(t, 100);
     }
     assert.deepEqual(sent, ["one\r", "two\r", "three\r"], what);
   }
