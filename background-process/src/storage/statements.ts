@@ -65,6 +65,8 @@ export function placeLeftStatements(collections: Collections): void {
     for (const { attributes: subject } of [...collections[relationsOf[name][relation]!].delayedModels]) {
       const left = subject.edit?.base;
       if (!left || sameVault(left, subject)) continue;
+      // Settings have one chain: what this device has set since counts more than what it has just heard.
+      if (name === "host_chains" && findStatements(collections, name, subject).length > 0) continue;
       for (const statement of collections[name].findReferring(relation, subject)) {
         if (sameVault(statement.attributes, left))
           collections[name].save(statement, { ...vaultFor(name, subject) });

@@ -236,6 +236,28 @@ test("a host keeps the jump host, and a key the certificate, which one device gi
   }
 });
 
+test("a host keeps the jump host that the device which moves it has chosen, whatever another one chose before", async (t) => {
+  const { here, there, settle } = await openDevices(t);
+  for (const label of ["first", "second", "host"])
+    await here.store.setHost(new Host({ ...TEAM_VAULT, label, address: label, ssh_config: {} }));
+  await settle();
+  const find = ({ store }: TestDevice, name: string) => store.getHosts().find(({ label }) => label === name)!;
+  const choose = (device: TestDevice, jump: string) => {
+    const host = find(device, "host");
+    const ssh_config = { ...host.ssh_config, host_chain: { hosts_chain: [find(device, jump)] } };
+    return device.store.setHost(host.clone({ ssh_config }));
+  };
+  await choose(there, "first");
+  await there.sync();
+  await choose(here, "second");
+  await moveRecords(here.store, PERSONAL, [find(here, "host")]);
+  await settle();
+  for (const device of [here, there]) {
+    const [jump] = device.store.getConnectionPath(find(device, "host"));
+    assert.equal(jump!.address, "second");
+  }
+});
+
 test("a host keeps a jump host that the device which sends it cannot see any more", async (t) => {
   const { here, there, settle } = await openDevices(t);
   const jump = new Host({ label: "jump", address: "192.0.2.1" });
