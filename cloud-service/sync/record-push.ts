@@ -197,7 +197,10 @@ export class RecordPush {
         return { set, id: stored.id, stored, isMove, isCurrent, verdict };
       }),
     );
-    const moved = known.filter(({ isMove }) => isMove).map(({ stored }) => stored);
+    // Whoever may not change a record learns nothing of what others say of it.
+    const moved = known
+      .filter(({ isMove, verdict }) => isMove && verdict !== "refused")
+      .map(({ stored }) => stored);
     const unheard = this.#findUnheardStatements(moved);
     const isBehind = unheard.length > 0 || known.some(({ verdict }) => verdict === "newer");
     if (moved.length === 0 || !isBehind) return false;

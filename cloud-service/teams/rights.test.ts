@@ -322,6 +322,21 @@ test("each sender changes and reads only what their rights allow", async (t) => 
     assert.ok((await plant(editor, "later")) < Number.MAX_SAFE_INTEGER / 2);
   });
 
+  await t.test("a refused move tells nothing of what others say of the record", async () => {
+    const sets = {
+      sshconfig_set: [{ local_id: 1 }],
+      hostchain_set: [{ local_id: 1, ssh_config: "sshconfig_set/1" }],
+    };
+    const { sshconfig_set } = await roads.REST(api, sets);
+    const { id } = sshconfig_set!.find(({ local_id }) => local_id === 1)!;
+    const answer = await stranger.facade.api.sync({
+      sshconfig_set: [{ id }],
+      last_synced: EPOCH,
+      merges_edits: true,
+    });
+    assert.deepEqual([answer.newer_sets, answer.delete_sets], [undefined, { sshconfig_set: [id] }]);
+  });
+
   await t.test("a move that a device has not heard of is not undone by it", async () => {
     const { now } = await ownerApi.getDataSync({});
     const id = await plant(editor, "moving", { is_shared: true });
