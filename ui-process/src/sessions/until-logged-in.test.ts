@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { Subject } from "#shared/event-stream.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
@@ -64,28 +65,32 @@ test("a login that a server asks for in the terminal is over when it shows anoth
 
 test("a script does not get into the line that the user has begun at the prompt", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const onTypedData = new Subject<string>();
-  const onShellOutput = new Subject<string>();
-  let isOver = false;
-  const over = untilLoggedIn({
-    getShell: async () => undefined,
-    terminalApi: { onTypedData },
-    onShellOutput,
-    onDisconnect: new Subject(),
-    onError: new Subject(),
-  }).then(() => {
-    isOver = true;
-  });
-  onShellOutput.emit("switch>");
-  onTypedData.emit("s");
-  onShellOutput.emit("s");
-  t.mock.timers.tick(3_600_000);
-  await Promise.resolve();
-  assert.equal(isOver, false);
-  onTypedData.emit("\r");
-  onShellOutput.emit("\r\nswitch>");
-  t.mock.timers.tick(1000);
-  await over;
+  for (const name of [undefined, "bash"]) {
+    const shell = Promise.withResolvers<string | undefined>();
+    const onTypedData = new Subject<string>();
+    const onShellOutput = new Subject<string>();
+    let isOver = false;
+    const over = untilLoggedIn({
+      getShell: () => shell.promise,
+      terminalApi: { onTypedData },
+      onShellOutput,
+      onDisconnect: new Subject(),
+      onError: new Subject(),
+    }).then(() => {
+      isOver = true;
+    });
+    onShellOutput.emit("web>");
+    onTypedData.emit("r");
+    onShellOutput.emit("r");
+    shell.resolve(name);
+    t.mock.timers.tick(3_600_000);
+    await setImmediate();
+    assert.equal(isOver, false, name);
+    onTypedData.emit("\r");
+    onShellOutput.emit("\r\nweb>");
+    t.mock.timers.tick(1000);
+    await over;
+  }
 });
 
 test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {

@@ -41,8 +41,8 @@ const isForUser = (line: string) =>
 
 /**
  * A Telnet server asks for the login in the terminal, as some devices do even after that of SSH, and would take a script
- * for the answers. Settles when it turns out to be a shell, or asks for something else and the user is not typing a line
- * there; the result is false if the session ends before that.
+ * for the answers. Settles when it turns out to be a shell, or asks for something else, and the user is not typing a
+ * line there; the result is false if the session ends before that.
  */
 export function untilLoggedIn(session: Session): Promise<boolean> {
   return new Promise((resolve) => {
@@ -72,7 +72,8 @@ export function untilLoggedIn(session: Session): Promise<boolean> {
       isTyping = !keys.endsWith("\r");
       if (!isTyping) rest = setTimeout(end, LONGEST_SILENCE_MS, true);
     };
-    void session.getShell().then((shell) => shell !== undefined && end(true));
+    // A line that the user has begun by then must not run with the script in it.
+    void session.getShell().then((shell) => shell !== undefined && !isTyping && end(true));
     listeners
       .add(session.terminalApi.onTypedData.subscribe(takeTyping))
       .add(session.onShellOutput.subscribe(takeOutput))
