@@ -7,14 +7,16 @@ type Purpose = "listing" | "reading" | "writing";
 
 interface Waiting {
   purpose: Purpose;
-  take: () => void;
+  take: (isKnown: boolean) => void;
 }
 
 const TRIES = 3;
+const PATIENCE_MS = 10_000;
 
 /**
  * The files and folders that are open on one channel. Some servers let only a few be open at once, and refuse any further
- * one without a reason. That one is then asked for again once others are closed, however long a slow line takes.
+ * one without a reason. That one is then asked for again once others are closed, however long a slow line takes. The
+ * server may have had fewer places for a moment only, so it is also asked again when nothing has been closed for a while.
  *
  * A file that is read can wait for a place on another host, so such files never take the last place. Else two hosts that
  * copy to each other could wait for ever.
@@ -30,6 +32,7 @@ export class SftpHandles {
   #read = new Set<Buffer>();
   #limit = Number.POSITIVE_INFINITY;
   #waiting: Waiting[] = [];
+  #patience: NodeJS.Timeout | undefined;
   /** Keeps the last place from files that are read until the limit is known. */
   #reserve: Promise<Buffer | undefined> | undefined;
 
@@ -39,14 +42,17 @@ export class SftpHandles {
 
   async open(purpose: Purpose, request: Request): Promise<Buffer> {
     if (purpose === "reading") this.#reserve ??= this.#openStart().catch(() => undefined);
-    for (let triesLeft = TRIES; ; triesLeft--) {
-      await this.#takePlace(purpose);
+    for (let triesLeft = TRIES; ; ) {
+      const isKnown = await this.#takePlace(purpose);
       // What is open when the answer arrives says little: the server may have refused long before.
       const isAlone = this.#takenCount === 1;
       try {
         return await this.#ask(purpose, request);
       } catch (error) {
-        if (triesLeft === 1 || !hasStatus(error, FAILURE) || isAlone) throw error;
+        if (!hasStatus(error, FAILURE) || isAlone) throw error;
+        // Files that are read may be waiting for this one. Anything else will be closed, and leave a place.
+        const isCounted = isKnown || this.#openedCount - this.#closedCount === this.#read.size;
+        if (isCounted && --triesLeft === 0) throw error;
         await this.#findLimit();
       }
     }
@@ -67,6 +73,7 @@ export class SftpHandles {
           this.#leavePlace(purpose);
         } else {
           this.#openedCount++;
+          this.#limit = Math.max(this.#limit, this.#openedCount - this.#closedCount);
           if (purpose === "reading") this.#read.add(handle);
         }
         answer(error, handle);
@@ -96,22 +103,46 @@ export class SftpHandles {
     this.close(handle).catch(() => {});
   }
 
-  #takePlace(purpose: Purpose): Promise<void> {
+  /** Tells whether the server is known to have that place. */
+  #takePlace(purpose: Purpose): Promise<boolean> {
     return new Promise((resolve) => {
-      const take = () => {
+      const take = (isKnown: boolean) => {
         this.#takenCount++;
         if (purpose === "reading") this.#readCount++;
-        resolve();
+        resolve(isKnown);
       };
-      if (this.#hasPlace(purpose)) take();
+      if (this.#hasPlace(purpose)) return take(true);
+      this.#patience ??= this.#tryWhenNothingCloses();
       // A user who looks at a folder does not wait for all files of a copy.
-      else if (purpose === "listing") this.#waiting.unshift({ purpose, take });
+      if (purpose === "listing") this.#waiting.unshift({ purpose, take });
       else this.#waiting.push({ purpose, take });
     });
   }
 
+  #tryWhenNothingCloses(): NodeJS.Timeout {
+    let closedBefore = this.#closedCount;
+    const patience = setInterval(() => {
+      const waiting = this.#waiting;
+      if (this.#closedCount === closedBefore) {
+        this.#waiting = [];
+        for (const one of waiting) {
+          if (this.#leavesLastPlace(one.purpose)) one.take(false);
+          else this.#waiting.push(one);
+        }
+      }
+      closedBefore = this.#closedCount;
+      if (this.#waiting.length > 0) return;
+      clearInterval(patience);
+      this.#patience = undefined;
+    }, PATIENCE_MS);
+    return patience.unref();
+  }
+
   #hasPlace(purpose: Purpose): boolean {
-    if (this.#takenCount >= this.#limit) return false;
+    return this.#takenCount < this.#limit && this.#leavesLastPlace(purpose);
+  }
+
+  #leavesLastPlace(purpose: Purpose): boolean {
     return purpose !== "reading" || this.#readCount < Math.max(this.#limit - 1, 1);
   }
 
@@ -119,6 +150,6 @@ export class SftpHandles {
     this.#takenCount--;
     if (purpose === "reading") this.#readCount--;
     const next = this.#waiting.findIndex(({ purpose }) => this.#hasPlace(purpose));
-    if (next >= 0) this.#waiting.splice(next, 1)[0]!.take();
+    if (next >= 0) this.#waiting.splice(next, 1)[0]!.take(true);
   }
 }
