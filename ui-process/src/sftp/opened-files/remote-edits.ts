@@ -21,7 +21,7 @@ interface TemporaryCopy {
   upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined>; started?: TransferHandle };
   /** An upload that has not begun by then never does. */
   isDiscarded?: boolean;
-  /** The host's file could only be written in place, and the last upload has cut it short. */
+  /** The host's file could only be written in place, and an upload has cut it short. */
   isOnlyWholeCopy?: boolean;
 }
 
@@ -140,7 +140,8 @@ export class RemoteEdits {
     handle.subscribe((event) => {
       const { type } = event;
       if (type === "error") {
-        copy.isOnlyWholeCopy = event.deferredFiles.some(({ isCutShort }) => isCutShort);
+        // Only a whole upload mends that, and not one that has failed before it reached the host.
+        copy.isOnlyWholeCopy ||= event.deferredFiles.some(({ isCutShort }) => isCutShort);
       }
       if (type === "skip") isSkipped = true;
       if (type === "end" || type === "close") copy.upload = undefined;

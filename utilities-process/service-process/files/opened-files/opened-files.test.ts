@@ -239,6 +239,8 @@ test(
       relay.cut();
       assert.match((await failures).join(), /the file now holds only a part/);
       await remote.finished;
+      // A retry without a connection changes nothing about it.
+      assert.match((await run(transfer)).join(), /Connection lost/);
       if (repaired) writeFileSync(place, repaired);
       await remote.reconnect(testConnection(t, host).connection, client);
       assert.deepEqual(await run(transfer), repaired ? ["closed"] : []);

@@ -69,6 +69,8 @@ export class TransferStream {
   #sourceFiles: TransferNode[] = [];
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
+  /** Old files of which only a part is left, whatever a retry has failed with since. */
+  #cutShort = new WeakSet<Placed>();
   /** Those whose failures the user was told last. */
   #reported: Placed[] = [];
   #firstItem: TransferNode;
@@ -266,7 +268,7 @@ export class TransferStream {
 
   async #mayRunAgain(): Promise<boolean> {
     if (!this.#mayReplace || this.#toTransfer.files.size === 0) return true;
-    const isCutShort = this.#failures.values().some((error) => error instanceof CutShortError);
+    const isCutShort = this.#toTransfer.files.values().some((file) => this.#cutShort.has(file));
     await this.#writer.removeLeftovers();
     // What cannot be found out fails the run, too.
     return this.#mayReplace(isCutShort).catch(() => true);
@@ -393,6 +395,7 @@ export class TransferStream {
       remaining.delete(node);
     } catch (error) {
       this.#failures.set(node, error);
+      if (error instanceof CutShortError) this.#cutShort.add(node);
     }
   }
 
@@ -403,7 +406,7 @@ export class TransferStream {
       source: node.source,
       destination: this.#toTransfer.files.has(node) ? node.destination : "",
       error: describeTransferFailure(this.#failures.get(node), path),
-      isCutShort: this.#failures.get(node) instanceof CutShortError,
+      isCutShort: this.#cutShort.has(node),
     };
   }
 
