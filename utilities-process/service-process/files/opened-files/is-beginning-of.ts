@@ -1,26 +1,35 @@
+import type { FileReader } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-
-const MAX_COMPARED_BYTES = 1024 * 1024;
 
 type Place = [session: SftpSession, path: string];
 
-/** Whether the second file begins with the first one, which has this size. Only their first megabyte is compared. */
-export async function isBeginningOf(part: Place, whole: Place, size: number): Promise<boolean> {
-  const [start, other] = await Promise.all([part, whole].map((place) => readStart(place, size)));
-  return start!.equals(other!);
+/** Whether the second file begins with the whole first one, which has about this size. */
+export function isBeginningOf(part: Place, whole: Place, size: number): Promise<boolean> {
+  return withReader(part, size, (part) => withReader(whole, size, (whole) => beginsAlike(part, whole)));
 }
 
-async function readStart([session, path]: Place, size: number): Promise<Buffer> {
-  const reader = await session.client.createReadStream(session.fullPath(path), size);
-  const blocks: Buffer[] = [];
-  try {
-    for (let left = Math.min(size, MAX_COMPARED_BYTES); left > 0; left -= blocks.at(-1)!.length) {
-      const block = await reader.read();
-      if (block.length === 0) break;
-      // The reader uses its memory again.
-      blocks.push(Buffer.from(block.subarray(0, left)));
+async function beginsAlike(part: FileReader, whole: FileReader): Promise<boolean> {
+  let expected = await whole.read();
+  for (let block = await part.read(); block.length > 0; block = await part.read()) {
+    while (block.length > 0) {
+      if (expected.length === 0) expected = await whole.read();
+      const length = Math.min(block.length, expected.length);
+      if (length === 0 || !block.subarray(0, length).equals(expected.subarray(0, length))) return false;
+      block = block.subarray(length);
+      expected = expected.subarray(length);
     }
-    return Buffer.concat(blocks);
+  }
+  return true;
+}
+
+async function withReader<Result>(
+  [session, path]: Place,
+  size: number,
+  work: (reader: FileReader) => Promise<Result>,
+): Promise<Result> {
+  const reader = await session.client.createReadStream(session.fullPath(path), size);
+  try {
+    return await work(reader);
   } finally {
     await reader.close().catch(() => {});
   }

@@ -19,13 +19,18 @@ import { scheduler } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
-import { readTree } from "#testing/file-trees.ts";
+import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestHost } from "../../ssh/test-host.ts";
+import { LocalFileSystem } from "../file-systems/local-file-system.ts";
+import { SessionPath } from "../sessions/session-path.ts";
+import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, noQuestion, run, startFiles, untilTidy } from "../test-files.ts";
+import { isBeginningOf } from "./is-beginning-of.ts";
 
 test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
   const { open, files, link, serviceHost } = await startFiles(t);
@@ -257,6 +262,23 @@ test(
     assert.deepEqual(readTree(folder.path), { shared: "replaced" });
   },
 );
+
+test("only what a file begins with counts as a part of it, however long it is", async (t) => {
+  const folder = temporaryFolder(t);
+  const system = { isWindows: false };
+  const session = new SftpSession(new LocalFileSystem(system), new SessionPath(folder, system), "local");
+  const whole = "0123456789".repeat(300_000);
+  for (const [part, expected] of [
+    ["", true],
+    [whole.slice(0, 2_500_001), true],
+    [whole, true],
+    [`${whole.slice(0, 2_500_001)}-`, false],
+    [`${whole}0`, false],
+  ] as const) {
+    writeTree(folder, { part, whole });
+    assert.equal(await isBeginningOf([session, "part"], [session, "whole"], part.length), expected);
+  }
+});
 
 test(
   "an upload in place that a further save has overtaken is retried without a question",
