@@ -1,27 +1,32 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { join } from "node:path";
-import { test } from "node:test";
-import ssh2, { type SFTPWrapper } from "ssh2";
+import { type TestContext, test } from "node:test";
+import ssh2, { type ConnectConfig, type SFTPWrapper } from "ssh2";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { startProftpd } from "#testing/proftpd.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
+import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { Sftp } from "./sftp.ts";
+
+async function openChannel(t: TestContext, login: ConnectConfig): Promise<SFTPWrapper> {
+  const client = new ssh2.Client();
+  t.after(() => client.end());
+  client.connect({ host: "127.0.0.1", ...login });
+  await once(client, "ready");
+  // The server ends before its client does.
+  client.on("error", () => {});
+  return new Promise((resolve, reject) => {
+    client.sftp((error, channel) => (error ? reject(error) : resolve(channel)));
+  });
+}
 
 test("where renaming follows links, one gives way without its target, and comes back if nothing takes its place", async (t) => {
   const { ssh_config } = await startProftpd(t);
   const { username, password } = ssh_config!.identity!;
-  const client = new ssh2.Client();
-  t.after(() => client.end());
-  client.connect({ host: "127.0.0.1", port: ssh_config!.port!, username: username!, password: password! });
-  await once(client, "ready");
-  // The server ends before its client does.
-  client.on("error", () => {});
-  const sftp = new Sftp(
-    await new Promise<SFTPWrapper>((resolve, reject) => {
-      client.sftp((error, wrapper) => (error ? reject(error) : resolve(wrapper)));
-    }),
-  );
+  const login = { port: ssh_config!.port!, username: username!, password: password! };
+  const sftp = new Sftp(await openChannel(t, login));
   const folder = temporaryFolder(t);
   writeTree(folder, { precious: "only here", link: "-> precious", made: "new" });
   const [link, made, aside] = ["link", "made", "aside"].map((name) => join(folder, name));
@@ -33,4 +38,19 @@ test("where renaming follows links, one gives way without its target, and comes 
   assert.deepEqual(readTree(folder), exchanged);
   await assert.rejects(sftp.renameOver(made!, aside!), { message: "No such file" });
   assert.deepEqual(readTree(folder), exchanged);
+});
+
+test("a link that leads nowhere is replaced in one step, so that a lost line leaves it or the new file", async (t) => {
+  const { file, privateKey } = makeSshKey(t, "ed25519");
+  const { port } = await startSshd(t, [`AuthorizedKeysFile ${file}.pub`]);
+  const channel = await openChannel(t, { port, username: ownUserName, privateKey });
+  const sftp = new Sftp(channel);
+  const folder = temporaryFolder(t);
+  writeTree(folder, { link: "-> nowhere", made: "new" });
+  const [link, made] = [join(folder, "link"), join(folder, "made")];
+  await sftp.stat(link);
+  const removals = t.mock.method(channel, "unlink").mock;
+  await sftp.renameOver(made, link);
+  assert.deepEqual(readTree(folder), { link: "new" });
+  assert.ok(!removals.calls.some((call) => call.arguments[0] === link));
 });

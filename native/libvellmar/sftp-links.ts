@@ -78,10 +78,7 @@ export class SftpLinks {
 
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
   async make(linkPath: string, targetPath: string, finalPath = linkPath): Promise<void> {
-    this.#areSwapped ??= this.#tryOut(posix.dirname(linkPath));
-    const areSwapped = await this.#areSwapped.catch((error) => {
-      // Another folder may allow links, and their removal.
-      this.#areSwapped = undefined;
+    const areSwapped = await this.#learnOrder(posix.dirname(linkPath)).catch((error) => {
       // The order is known of the server of logins, which can leave files to one that reads it the other way round.
       if (error === this.#refusal || !isLinkOrderKnown(this.#sftp)) throw error;
       return false;
@@ -148,12 +145,17 @@ export class SftpLinks {
    * new one made. That is known only of links that have been made or described before.
    */
   async rename(oldPath: string, newPath: string, { rename, isReplacing }: Renaming): Promise<void> {
-    const isUnproven = isReplacing && this.#unprovenLinks.delete(newPath);
+    const isUnproven = isReplacing && this.#unprovenLinks.delete(newPath) && this.#areFollowed === undefined;
     if (!this.#areFollowed && !isUnproven) return rename();
     const [moved, replaced] = await Promise.all([
       this.#findFollowed(oldPath),
       isReplacing ? this.#findFollowed(newPath, { orMayBe: true }) : undefined,
     ]);
+    if (replaced !== undefined && isUnproven) {
+      // Without the link, a line that drops now would leave neither. Most servers replace it in one step.
+      await this.#learnOrder(posix.dirname(newPath)).catch(() => {});
+      if (this.#areFollowed === false) return rename();
+    }
     if (replaced !== undefined) await this.#remove(newPath);
     try {
       if (moved === undefined) return await rename();
@@ -166,6 +168,16 @@ export class SftpLinks {
       if (replaced !== undefined) await this.make(newPath, replaced).catch(() => {});
       throw error;
     }
+  }
+
+  /** Whether the paths of a new link must be exchanged. Also shows whether the server follows links. */
+  #learnOrder(folder: string): Promise<boolean> {
+    this.#areSwapped ??= this.#tryOut(folder).catch((error) => {
+      // Another folder may allow links, and their removal.
+      this.#areSwapped = undefined;
+      throw error;
+    });
+    return this.#areSwapped;
   }
 
   #request(linkPath: string, targetPath: string, areSwapped: boolean): Promise<void> {
