@@ -70,12 +70,21 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   await save(edited, "third");
   // The link by which it was opened is turned to another file, as to that of a new release.
   const turnLink = (target: string) => {
-    rmSync(join(folder.path, "link"));
+    rmSync(join(folder.path, "link"), { force: true });
     symlinkSync(target, join(folder.path, "link"));
   };
   turnLink("untouched");
   await assert.rejects(upload(), /no longer leads to .*real", so your changes were not sent/);
   assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> untouched", untouched: "same" });
+  // The same if the whole folder was opened through a link, and the new one has no such file.
+  const releases = temporaryFolder(t);
+  writeTree(releases, { "2/other": "", current: "-> 2" });
+  const current = { ...folder, path: join(releases, "current") };
+  await assert.rejects(files.upload(edited, current, noQuestion), /no longer leads to/);
+  // A link that is gone leads nowhere else.
+  rmSync(join(folder.path, "link"));
+  assert.deepEqual(await run(await upload()), []);
+  assert.deepEqual(readTree(folder.path), { real: "640: third", untouched: "same" });
   turnLink("real");
 
   // Somebody else edits the file, too.

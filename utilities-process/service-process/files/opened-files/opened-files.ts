@@ -224,6 +224,8 @@ async function refuseIfTurned(host: SftpSession, openedPath: string, remotePath:
   const resolve = (path: string) => host.client.realpath(path).catch(() => undefined);
   const current = await resolve(openedPath);
   if (current === undefined || current === remotePath) return;
+  // Many servers give a path back as it is if nothing has it any more: then the link was only removed.
+  if (current === openedPath && !(await host.client.getAttrs(openedPath))) return;
   // The folder may have been moved, and a link put in its place.
   if (current === (await resolve(remotePath))) return;
   throw new SftpTransferError(
