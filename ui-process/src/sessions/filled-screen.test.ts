@@ -71,3 +71,24 @@ test("nothing is waited for within a command in fish, but for what the command a
     }
   }
 });
+
+test("a command in fish goes on in tmux below a line that is shown otherwise than it was typed", async () => {
+  const terminal = new xterm.Terminal({ allowProposedApi: true });
+  const read = async (output: string) => {
+    await new Promise<void>((resolve) => terminal.write(output, resolve));
+    return readScreen(terminal);
+  };
+  const prompt = await read("\x1b[?1049h\x1b[Hada ~> ");
+  const screen = new FilledScreen(prompt);
+  screen.takesLine(prompt);
+  screen.expectEcho("if true");
+  assert.equal(screen.takesLine(await read("if true\r\n           ")), true);
+  screen.expectEcho("gs");
+  const next = await read("git status\r\n           ");
+  assert.equal(screen.mayBeDrawing(next), false);
+  assert.equal(screen.takesLine(next), true);
+  screen.expectEcho("watch date");
+  // It leaves the cursor in the last corner.
+  const table = await read("\x1b[H\x1b[2JEvery 2.0s: date\r\n\r\n12:00\x1b[24;80H");
+  assert.equal(screen.takesLine(table), false);
+});

@@ -32,6 +32,9 @@ const isIndentation = (line: string): boolean => /^\s+$/.test(line.split(PANE_BO
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
+/** A pane of `tmux` above another one ends with such a line. */
+const PANE_END = "──";
+
 export function readScreen({
   buffer: { active },
   cols,
@@ -99,9 +102,8 @@ export class FilledScreen {
     const text = inLastPane(promptOf(state.line));
     // An editor may ask for marked pastes just before it takes the whole screen.
     if (!state.isFullScreen) return state.line === "" && this.#wasShells;
-    const isAlike = text === "" ? isIndentation(state.line) : this.#beginsLikePrompt(text);
-    const isSamePrompt = isAlike && this.#showsLastLine(state);
-    return !isSamePrompt && !this.#endsLikePrompt(text);
+    const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
+    return !isSamePrompt && !this.#isWithinCommand(state) && !this.#endsLikePrompt(text);
   }
 
   /** Whether nothing more has to be waited for where something was being drawn. */
@@ -142,6 +144,17 @@ export class FilledScreen {
     return this.#lastLine !== undefined && above.includes(this.#lastLine);
   }
 
+  /**
+   * fish shows some lines otherwise than they were typed, such as abbreviations, but indents the next one below the
+   * prompt, and further than that. Other programs leave the cursor behind blanks, too, but no prompt above it.
+   */
+  #isWithinCommand(state: ScreenState): boolean {
+    if (!isIndentation(state.line)) return false;
+    const isBelowPrompt = state.above.split(PANE_END).at(-1)!.includes(withoutBlanks(this.#prompt));
+    const indentation = state.line.split(PANE_BORDER).at(-1)!;
+    return this.#showsLastLine(state) || (isBelowPrompt && indentation.length > this.#prompt.length);
+  }
+
   #beginsLikePrompt(text: string): boolean {
     return text.slice(0, 3) === this.#prompt.slice(0, 3);
   }
@@ -156,7 +169,7 @@ export class FilledScreen {
     if (this.#takesAll) return true;
     if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
     if (this.#isShells && this.#showsLastLine(state)) return true;
-    if (prompt === "") return false;
+    if (prompt === "") return this.#isShells && !this.#isInUse && this.#isWithinCommand(state);
     // Another user or another folder changes the end or the beginning.
     const endsLikeOne = this.#endsLikePrompt(prompt);
     const beginsLikeOne = this.#beginsLikePrompt(prompt);

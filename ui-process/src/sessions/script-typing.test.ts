@@ -158,8 +158,8 @@ async function pass(t: TestContext, milliseconds: number, step = 10): Promise<vo
   }
 }
 
-/** A script in bash, of which only the screen is played. */
-function typeAtScreen(readScreen: () => Screen) {
+/** A script in a shell of which only the screen is played. */
+function typeAtScreen(readScreen: () => Screen, shell = "bash") {
   const output = new Subject<string>();
   const sent: string[] = [];
   const typing = new ScriptTyping({
@@ -167,7 +167,7 @@ function typeAtScreen(readScreen: () => Screen) {
     onOutput: output,
     untilFree: async () => {},
     readState: async () => readScreen(),
-    getShell: async () => "bash",
+    getShell: async () => shell,
     isWindowsShell: () => false,
     onCutOff: () => assert.fail("every line reaches the shell"),
   });
@@ -322,6 +322,21 @@ test("a script does not rest at each prompt in tmux", async (t) => {
     }
     assert.deepEqual(sent, ["one\r", "two\r", "three\r"], what);
   }
+});
+
+test("a script does not rest in fish in tmux behind a tab, which is shown as it was typed", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const state = atPrompt("ada ~> ", true);
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "fish");
+  typing.run('if true\necho "a\tb"\nend');
+  await pass(t, 50);
+  for (const line of ["if true", 'echo "a"\\t"b"']) {
+    state.above += `${state.line}${line}`.replace(/\s/g, "");
+    state.line = " ".repeat(11);
+    output.emit(`${line}\x1b[9;12H`);
+    await pass(t, 1000);
+  }
+  assert.deepEqual(sent, ["if true\r", 'echo "a"\\t"b"\r', "end\r"]);
 });
 
 test("a script leaves an editor to the user over Mosh, too", async (t) => {

@@ -150,8 +150,11 @@ export class ScriptTyping {
       await this.#untilRead(reader, this.#screen, { isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
-      reader.expectNext(block.slice(0, typed.length).map(({ text }) => text));
-      this.#screen.expectEcho(block[0]!.text);
+      // Other shells show the tabs themselves.
+      const isShownAsTyped = reader.isFish || reader.isBusyBox;
+      const shown = isShownAsTyped ? typed : block.slice(0, typed.length).map(({ text }) => text);
+      reader.expectNext(shown);
+      this.#screen.expectEcho(shown[0]!);
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
