@@ -31,8 +31,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const isForContext = startupSnippet instanceof StartupContextSnippet;
   const isRunOnce = isForContext && startupSnippet.snippetOrigin === "snippetMultiExecution";
   if (!startupSnippet || (isRunOnce && hasRunOnce.has(mediator))) return void (yield* settle("skipped"));
-  if (isRunOnce) hasRunOnce.add(mediator);
-
+  const session = mediator.currentConnection;
   const loggedIn = canBeDevice(connection.protocol) ? untilLoggedIn(mediator) : true;
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
   if (isRestoring || needsPrompt(startupSnippet.script)) yield* call(() => mediator.untilSetUp());
@@ -40,7 +39,10 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
     // Without shell integration, the command could be typed into a running program.
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  if (!(yield* call(() => loggedIn))) return void (yield* settle("canceled"));
+  const isLoggedIn = yield* call(() => loggedIn);
+  // The next session of the terminal runs the snippet itself.
+  if (!isLoggedIn || mediator.currentConnection !== session) return void (yield* settle("canceled"));
+  if (isRunOnce) hasRunOnce.add(mediator);
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;

@@ -4,11 +4,13 @@ import { setImmediate } from "node:timers/promises";
 import { Subject } from "#shared/event-stream.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { card } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
-import { saveHostAt } from "#testing/saved-host.ts";
-import { startSshDevice } from "#testing/ssh-device.ts";
+import { saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { showSnippets } from "#testing/snippets.ts";
+import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
-import { untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { untilLoggedIn } from "./until-logged-in.ts";
 
 test("a login that a server asks for in the terminal is over when it shows another prompt", async (t) => {
@@ -109,6 +111,29 @@ test("a startup snippet is no answer to a device that asks for another login aft
   );
   await answer(page, /can not be established/);
   await untilTerminalSays(page, "User Name:");
+  await page.keyboard.type("ada\n");
+  await untilEqual(() => entered, ["ada", "show version"]);
+});
+
+test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {
+  const lines: DeviceLine[] = [];
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["User Name:"],
+    onShell: (line) => void lines.push(line),
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await trustServer(page, device);
+  const targetHosts = [await saveHostAt(page, "switch", device.port, { username: "admin" })];
+  await saveRecord(page, "SET_SNIPPET", new Snippet({ label: "Look", script: "show version", targetHosts }));
+  await showSnippets(page);
+  await card(page, "Look").dblclick();
+  await untilTerminalSays(page, "User Name:");
+  lines[0]!.socket.destroy();
+  await untilTerminalSays(page, /User Name:[\s\S]+User Name:/);
+  await untilTerminalHasFocus(page);
   await page.keyboard.type("ada\n");
   await untilEqual(() => entered, ["ada", "show version"]);
 });
