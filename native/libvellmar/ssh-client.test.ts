@@ -81,33 +81,35 @@ test("times out on a silent server, but never while waiting for the user", async
 test("waits longer for a user who confirms the login elsewhere, and asks for that only once", async (t) => {
   const silenceLimit = 1000;
   const { port } = await startSshDevice(t, {
+    banner: "Authorized use only",
     onLogin(attempt, { socket }) {
-      if (attempt.username === "unheard") return;
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
       if (attempt.username === "traveller") pullCable(t, socket);
       if (attempt.method !== "keyboard-interactive") return;
       attempt.prompt([], "Sign in", "Open https://login.example", () =>
-        setTimeout(() => attempt.accept(), 2 * silenceLimit),
+        setTimeout(() => attempt.username === "away" || attempt.accept(), 2 * silenceLimit),
       );
     },
   });
-  let notices = 0;
-  const userAwaitedCallback = () => void notices++;
+  const notices: boolean[] = [];
+  const userAwaitedCallback = (hasNotes: boolean) => void notices.push(hasNotes);
   const gate = await startSshDevice(t, {
     banner: "Open https://login.example",
     onLogin: (attempt) => void setTimeout(() => attempt.accept(), 2 * silenceLimit),
   });
+  const mute = await startSshDevice(t, { onLogin() {} });
   const confirmed = connect(t, gate.port, { silenceLimit });
-  const ignored = new Promise<SshError>((errorCallback) =>
-    connect(t, port, { silenceLimit, password: "right", errorCallback, userAwaitedCallback }),
-  );
+  const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
   const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
-  // Nobody has to confirm a key, or a password that has not arrived: the line is dead, and the next attempt may succeed.
-  const lost = [
+  const attempts = [
+    { username: "away", authInteractiveCallback },
+    // The server may as well be unable to check the password at the moment.
+    { password: "right" },
+    // Nobody has to confirm a key, or a password that has not arrived: the line is dead.
     { keys },
     { username: "traveller", password: "right" },
     { password: "right", isWayDead: async () => true },
-    { username: "unheard" },
+    { port: mute.port },
   ].map(
     (login) =>
       new Promise<SshError>((errorCallback) =>
@@ -116,16 +118,13 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   );
   const log: string[] = [];
   const logger = new ConnectionLogger((line) => log.push(line));
-  const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
   assert.equal(await connect(t, port, { silenceLimit, logger, authInteractiveCallback }), "connected");
   assert.equal(await confirmed, "connected");
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
-  const ends = (await Promise.all([...lost, ignored])).map(({ message, isLoginRefused }) => [
-    message,
-    isLoginRefused,
-  ]);
+  const ends = (await Promise.all(attempts)).map(({ message, isLoginRefused }) => [message, isLoginRefused]);
   const silence = "The server does not answer";
-  assert.deepEqual([ends, notices], [[...Array(4).fill([silence, false]), [silence, true]], 1]);
+  assert.deepEqual(ends, [[silence, true], ...Array(5).fill([silence, false])]);
+  assert.deepEqual(notices.sort(), [false, true]);
 });
 
 test("gives up a line that dies between the login and its shell, but no shell that is silent", async (t) => {

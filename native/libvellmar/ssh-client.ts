@@ -68,8 +68,11 @@ export interface SshClientOptions extends LoginOptions {
   /** Called for every host key except the known one. */
   knownhostsCallback(check: HostKeyCheck, key: HostKey): Promise<boolean>;
   sessionInfoCallback(information: SshSessionInformation): void;
-  /** The login takes so long that the server may wait for its user to confirm it elsewhere. */
-  userAwaitedCallback(): void;
+  /**
+   * The login takes so long that the server may wait for its user to confirm it elsewhere. With notes, it has said so
+   * itself.
+   */
+  userAwaitedCallback(hasNotes: boolean): void;
   /** Whether the line is dead on which the connection to the dialled address runs, such as that of a jump host. */
   isWayDead?(): Promise<boolean>;
   connectCallback(hostKey: HostKey): void;
@@ -121,8 +124,6 @@ export class SshClient {
   #hostKey: Buffer | undefined;
   #questions = 0;
   #isLoggedIn = false;
-  /** The server has told the user something, such as where to confirm the login. */
-  #hasNotes = false;
   /** Shells that the host has not ended yet; each tells whether its user has asked for that. */
   #runningShells = new Map<ClientChannel, () => boolean>();
   #hadShell = false;
@@ -285,7 +286,7 @@ export class SshClient {
     this.#client
       .on("error", (error) => this.#fail(explainAlgorithmMismatch(error, serverOffer()) ?? error))
       .on("banner", (text) => {
-        this.#hasNotes = true;
+        this.#login!.hasNotes = true;
         for (const line of readBanner(text)) this.#options.logger.user(line);
       })
       .connect({
@@ -305,6 +306,7 @@ export class SshClient {
       });
     serverOffer = watchServerOffer(this.#client);
     const steps = new LoginSteps(this.#client, username);
+    this.#login = new Login(steps, { ...this.#options, ...this.#askingCallbacks() });
     onIdentification(this.#client, ({ identRaw, versions }) => {
       const softwareVersion = identRaw.trim();
       this.#options.logger.debug(`The server is ${softwareVersion}`);
@@ -313,7 +315,6 @@ export class SshClient {
     await steps.started;
 
     this.#options.logger.user(`Logging in as "${username}"`);
-    this.#login = new Login(steps, { ...this.#options, ...this.#askingCallbacks() });
     if (!(await this.#login.run())) {
       const refusal = new SshError("The server has refused the login", 2);
       refusal.isLoginRefused = true;
@@ -393,7 +394,7 @@ export class SshClient {
     this.#isUnheard = false;
     const { bytesRead } = this.#socket;
     // A server that has not even said how to log in only waits for a user whom it has told so.
-    const isBegun = this.#isLoggedIn || this.#hasNotes || this.#login?.methods.length !== 0;
+    const isBegun = this.#isLoggedIn || this.#login?.hasNotes || this.#login?.methods.length !== 0;
     const canAwaitUser =
       isBegun && this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.isLineDead());
     // It has answered just now.
@@ -406,7 +407,7 @@ export class SshClient {
     this.#socket.setTimeout(CONFIRMATION_FACTOR * limit);
     if (this.#isLoggedIn) return;
     this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
-    this.#options.userAwaitedCallback();
+    this.#options.userAwaitedCallback(this.#login.hasNotes);
   }
 
   /** Whether a silent server has not even received what it was asked. The next attempt may succeed, then. */

@@ -62,6 +62,11 @@ export class Login {
   refusedAttempts = 0;
   /** The server has been silent for so long that it may wait for its user. */
   isLeftToUser = false;
+  /**
+   * The server has told the user something since its last verdict, such as where to confirm the login. A notice to
+   * everybody who logs in comes before the first one.
+   */
+  hasNotes = false;
   #steps: LoginSteps;
   #options: LoginOptions;
   #refusal: LoginRefusal = { methods: [], isPartial: false };
@@ -112,8 +117,9 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
-    // The next attempt would only send another request for a confirmation to a phone that nobody looks at.
-    if (this.isLeftToUser) return true;
+    // The next attempt would only ask a user who is away for another confirmation. Without a word, the server's own check
+    // of the password may just as well hang, and work again later.
+    if (this.isLeftToUser && this.hasNotes) return true;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
     if (!this.#judged) return isRefused;
@@ -161,7 +167,10 @@ export class Login {
       } else {
         // Such as a link that the user has to open.
         const notes = this.#readNotes(`${name}\n${instruction}`);
-        for (const line of notes.filter(Boolean)) this.#options.logger.user(line);
+        for (const line of notes.filter(Boolean)) {
+          this.hasNotes = true;
+          this.#options.logger.user(line);
+        }
       }
       reply = await this.#steps.answerQuestions(answers);
       this.#judged = undefined;
@@ -220,6 +229,7 @@ export class Login {
     this.#judged = credential;
     const verdict = await attempt;
     this.#judged = undefined;
+    this.hasNotes = false;
     const isAccepted = verdict === "success" || verdict.isPartial;
     if (verdict !== "success") this.#refusal = verdict;
     if (!isAccepted) {

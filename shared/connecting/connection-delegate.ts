@@ -69,8 +69,8 @@ export interface ConnectionDelegate {
   onAnswersJudged(verdict: AnswerVerdict): void;
   /** The server has refused a password or an answer. Many servers lock the account after a few of these. */
   onSecretRefused(): void;
-  /** The server has been silent for long. It may wait for its user, as its notes in the log may say. */
-  onUserAwaited(): void;
+  /** The server has been silent for long. It may wait for its user, as its notes in the log say if it has sent any. */
+  onUserAwaited(hasNotes: boolean): void;
   connectingWithKeyloom(): void;
   chooseKeyloomRegularPasskeys(passkeys: PasskeyEntry[], failure: ConnectionFailure): void;
   chooseKeyloomSecurityPasskeys(

@@ -124,7 +124,7 @@ export const delegateMessages: Record<
   requestSecurityKey: { values: ["reason"], answers: ["successCallbackId"] },
   onAnswersJudged: { values: ["verdict"] },
   onSecretRefused: { values: [] },
-  onUserAwaited: { values: [] },
+  onUserAwaited: { values: ["hasNotes"] },
   onHostOSDetected: { values: ["os"] },
   requestChooseKey: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
   requestAuthMethod: { values: ["methods"], answers: ["successCallbackId"], options: ["refusal"] },

@@ -216,7 +216,7 @@ test("the log comes up while a server waits for its user, and makes way for the 
   });
   await attempt.connect();
   const { delegate } = attempts[0]!;
-  delegate.onUserAwaited();
+  delegate.onUserAwaited(true);
   assert.equal(attempt.state.get().isShowLogs, true);
   assert.ok(attempt.state.get().surprisedAt, "an Escape for the terminal does not close it");
   delegate.requestAuthMethod(["password"], () => {});

@@ -278,10 +278,10 @@ export class ConnectionController {
         connection.delegate.handleHostChainConnection(hop);
       },
       onSecretRefused: () => this.#onJudged.emit({ login: this.#login, isRefused: true }),
-      onUserAwaited: () => {
+      onUserAwaited: (hasNotes) => {
         // Its log may hold the link that the user has to open.
-        this.#hasAsked = true;
-        connection.delegate.onUserAwaited();
+        this.#hasAsked ||= hasNotes;
+        connection.delegate.onUserAwaited(hasNotes);
       },
       onSessionLogFinishedWriting: (failure) =>
         void dispatch(finishSessionLogWriting({ terminalId: id, failure })),

@@ -276,7 +276,7 @@ export class HostLogin {
         const os = getOsFromSoftwareVersion(information.softwareVersion);
         if (os) this.#reportOs(os);
       },
-      userAwaitedCallback: () => delegate.onUserAwaited(),
+      userAwaitedCallback: (hasNotes) => delegate.onUserAwaited(hasNotes),
       isWayDead: async () =>
         delegate instanceof HostChainHopDelegate && (await delegate.portForwarding.isLineDead?.()) === true,
       connectCallback: ({ text }) => {

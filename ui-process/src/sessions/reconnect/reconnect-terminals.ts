@@ -57,7 +57,7 @@ function* reconnectUnlessRefused(
   // The user may have reconnected it meanwhile.
   if (mediator.currentConnection) return;
   yield* put(removeTerminalFromReconnectQueue({ id }));
-  void mediator.printNotice("The server has refused the login. Press Enter to reconnect.");
+  void mediator.printNotice("The login has failed in another terminal. Press Enter to reconnect.");
 }
 
 /** The logins that a connection takes: those at its jump hosts, and then its own. */

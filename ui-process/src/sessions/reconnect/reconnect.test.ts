@@ -329,7 +329,7 @@ test("a dropped terminal shows the link by which its user has to confirm the nex
   // As the server does after half a minute of silence.
   await page.evaluate(() => {
     const [controller] = singletonsForUi.controllerMap.values();
-    controller!.mediator.currentConnection!.delegate.onUserAwaited();
+    controller!.mediator.currentConnection!.delegate.onUserAwaited(true);
   });
   await connectionFlow(page).getByText("Open https://login.example").waitFor();
 });
