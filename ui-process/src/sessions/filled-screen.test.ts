@@ -27,6 +27,9 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
     ["a program that reads without a prompt", ["$ vim notes", ""], true],
     ["the same program once it has read a line", ["$ bc", "vim notes", ""], true],
     ["a question after much output", ["last of many", "Continue? [Y/n] "], true],
+    ["an installer that waits for Enter", ["last of many", "Press [ENTER] to continue..."], true],
+    ["a question that ends in a bracket", ["last of many", "Overwrite (yes/no) "], true],
+    ["an editor that waits for Enter", ["E325: ATTENTION", "Press ENTER or type command to continue"], false],
   ];
   for (const [what, lines, isShells, cursor] of steps) {
     assert.equal(screen.takesLine(await show(lines, cursor)), isShells, what);

@@ -32,6 +32,9 @@ const isIndentation = (line: string): boolean => /^\s+$/.test(line.split(PANE_BO
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
+/** "Continue (y/n)" and "Press [ENTER] to continue..." end as tables do. An editor waits with "Press ENTER or ...". */
+const questionLikeText = /\(\p{L}{1,4}(?:\/\p{L}{1,4})+\)$|\b(?:press|hit) \W?(?:enter|return)\W? to\b/iu;
+
 /** A pane of `tmux` above another one ends with such a line. */
 const PANE_END = "──";
 
@@ -175,7 +178,7 @@ export class FilledScreen {
     const beginsLikeOne = this.#beginsLikePrompt(prompt);
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
-    const isQuestion = !/[\w.)]$/.test(prompt);
+    const isQuestion = !/[\w.)]$/.test(prompt) || questionLikeText.test(prompt);
     return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
   }
 }
