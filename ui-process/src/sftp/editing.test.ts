@@ -14,6 +14,29 @@ async function until(holds: () => boolean): Promise<void> {
   while (!holds()) await scheduler.wait(20, { signal });
 }
 
+test("the only whole copy of a file that an upload has cut short is not discarded without a question", async (t) => {
+  const { env } = installEditor(t);
+  // Old files can only be written in place.
+  const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
+  const { right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env }, [server]);
+  await right.choose("relayed");
+  const text = "x".repeat(800_000);
+  const folder = await showNewFolder(right, { text });
+  await right.row("text").dblclick();
+  await right.button("UPLOAD").waitFor();
+  const halfway = relay.holdAfter(1_200_000);
+  await right.button("UPLOAD").click();
+  await halfway;
+  relay.cut();
+  await answer("Connection error", "Dismiss");
+  // Without a connection it fails at once.
+  await right.button("Retry").click();
+  await answer("Connection error", "Dismiss");
+  assert.ok(readFileSync(join(folder, "text")).length < text.length);
+  await right.button("Discard").click();
+  await answer("The upload has failed", "Discard 1 file");
+});
+
 test("a user edits remote files in local applications", async (t) => {
   const { env, editorPath } = installEditor(t);
   const { program, page, left, right, relay, answer, showNewFolder, killServiceHosts } =

@@ -18,11 +18,15 @@ export function installEditor(test: TestContext) {
   return { env: { PATH: `${applications}:${process.env.PATH}` }, editorPath: join(applications, "xdg-open") };
 }
 
-/** The program on its SFTP screen, with the hosts "direct" and "relayed", which are both this machine. */
-export async function startOnSftpScreen(test: TestContext, options?: ProgramOptions) {
+/** The program on its SFTP screen, with the hosts "direct" and "relayed", which are both this machine's server. */
+export async function startOnSftpScreen(
+  test: TestContext,
+  options?: ProgramOptions,
+  serverConfig?: string[],
+) {
   const program = await startProgram(test, options);
   const page = await program.window(3);
-  const { sshd, saveHost } = await startServerWithKey(test, page);
+  const { sshd, saveHost } = await startServerWithKey(test, page, serverConfig);
   const relay = await startTcpRelay(test, sshd.port);
   await trustServer(page, sshd);
   await trustServer(page, { ...sshd, port: relay.port });
