@@ -95,3 +95,20 @@ test("a command in fish goes on in tmux below a line that is shown otherwise tha
   const table = await read("\x1b[H\x1b[2JEvery 2.0s: date\r\n\r\n12:00\x1b[24;80H");
   assert.equal(screen.takesLine(table), false);
 });
+
+test("an editor is told from a shell also after an empty line, and a program without a prompt reads on", async () => {
+  const terminal = new xterm.Terminal({ allowProposedApi: true });
+  const read = async (output: string) => {
+    await new Promise<void>((resolve) => terminal.write(output, resolve));
+    return readScreen(terminal);
+  };
+  const prompt = await read("\x1b[?1049h\x1b[H$ ");
+  const screen = new FilledScreen(prompt);
+  screen.takesLine(prompt);
+  screen.expectEcho("cat > notes");
+  assert.equal(screen.takesLine(await read("cat > notes\r\n")), true);
+  screen.expectEcho("");
+  assert.equal(screen.takesLine(await read("\r\n")), true);
+  screen.expectEcho("");
+  assert.equal(screen.takesLine(await read("\x1b[H\x1b[2J  GNU nano\r\n\r\n")), false);
+});

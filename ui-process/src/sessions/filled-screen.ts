@@ -79,7 +79,7 @@ export class FilledScreen {
   #sign = "";
   /** The last line was not typed into a program that reads without a prompt. */
   #wasShells = false;
-  /** That sign, and the line. */
+  /** That sign, and the line; the latest one that was not empty. */
   #lastLine: string | undefined;
   #isShells: boolean;
   #isUsers = false;
@@ -92,7 +92,9 @@ export class FilledScreen {
   }
 
   expectEcho(line: string): void {
-    this.#lastLine = withoutBlanks(this.#sign + line);
+    const text = withoutBlanks(line);
+    // Every screen shows an empty one, also that of an editor.
+    if (text !== "") this.#lastLine = this.#sign + text;
   }
 
   noteTyping(): void {
