@@ -334,6 +334,31 @@ test("a dropped terminal shows the link by which its user has to confirm the nex
   await connectionFlow(page).getByText("Open https://login.example").waitFor();
 });
 
+test("a terminal whose server is silent for long without a word is tried again", async (t) => {
+  const lines: DeviceLine[] = [];
+  const device = await startSshDevice(t, {
+    onLogin(attempt, line) {
+      lines.push(line);
+      if (lines.length !== 2) attempt.accept();
+    },
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "Router>");
+  lines[0]!.socket.destroy();
+  await untilEqual(() => lines.length, 2);
+  await page.evaluate(() => {
+    const [controller] = singletonsForUi.controllerMap.values();
+    controller!.mediator.currentConnection!.delegate.onUserAwaited(false);
+  });
+  const notice = page.getByText("1 session is disconnected");
+  await notice.waitFor({ state: "hidden" });
+  lines[1]!.socket.destroy();
+  await notice.waitFor();
+});
+
 test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
   const device = await startSshDevice(t, {
     onShell: ({ client }) => void (device.logins < 3 && client.end()),
