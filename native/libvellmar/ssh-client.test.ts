@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import dns from "node:dns";
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { type AddressInfo, createServer, isIP } from "node:net";
+import { type AddressInfo, createServer, isIP, type Socket } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -125,6 +125,27 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const silence = "The server does not answer";
   assert.deepEqual(ends, [[silence, true], ...Array(5).fill([silence, false])]);
   assert.deepEqual(notices.sort(), [false, true]);
+});
+
+test("takes no line for dead on which something is just on its way", async (t) => {
+  const lines: Socket[] = [];
+  const { port } = await startSshDevice(t, {
+    onLogin(attempt, { socket }) {
+      lines.push(socket);
+      attempt.accept();
+    },
+  });
+  const { promise: connected, resolve } = Promise.withResolvers<void>();
+  const client = SshClient.connect({ ...defaults, port, connectCallback: () => resolve() });
+  t.after(() => client.close());
+  await connected;
+  const plugIn = pullCable(t, lines[0]!);
+  client.exec(Buffer.from("true")).catch(() => {});
+  await delay(50);
+  const isDead = client.isLineDead();
+  await delay(100);
+  plugIn();
+  assert.equal(await isDead, false);
 });
 
 test("gives up a line that dies between the login and its shell, but no shell that is silent", async (t) => {

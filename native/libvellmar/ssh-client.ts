@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { constants } from "node:os";
+import { setTimeout as delay } from "node:timers/promises";
 import {
   type Algorithms,
   Client,
@@ -8,6 +9,7 @@ import {
   type ServerHostKeyAlgorithm,
   type SFTPWrapper,
 } from "ssh2";
+import { failureOf } from "#shared/failure.ts";
 import type { IpVersion } from "#shared/records/host.ts";
 import { lookupIn } from "./address-families.ts";
 import { explainAlgorithmMismatch } from "./algorithm-mismatch.ts";
@@ -112,6 +114,8 @@ const SILENCE_LIMIT = 30_000;
 const CONFIRMATION_FACTOR = 4;
 /** A command's output is collected in memory, which other sessions need too. */
 const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
+/** How long something that was sent may be on its way. */
+const DELIVERY_LIMIT = 2000;
 /** How long to wait for the server to close its side of the connection. */
 const HANG_UP_LIMIT = 1000;
 
@@ -413,10 +417,16 @@ export class SshClient {
   /** Whether a silent server has not even received what it was asked. The next attempt may succeed, then. */
   async isLineDead(): Promise<boolean> {
     if (await this.#options.isWayDead?.()) return true;
-    return hasUndelivered(this.#socket).catch(({ message }: Error) => {
-      this.#options.logger.debug(`The line can not be checked: ${message}`);
+    const { bytesRead } = this.#socket;
+    try {
+      if (!(await hasUndelivered(this.#socket))) return false;
+      // It may have been sent just now.
+      await delay(DELIVERY_LIMIT);
+      return this.#socket.bytesRead === bytesRead && (await hasUndelivered(this.#socket));
+    } catch (error) {
+      this.#options.logger.debug(`The line can not be checked: ${failureOf(error).message}`);
       return false;
-    });
+    }
   }
 
   get #sessionOptions(): SessionOptions {
