@@ -206,7 +206,7 @@ test("the log comes up while a server waits for its user, and makes way for the 
   const host = new Host({ address: "a.example", ssh_config: { identity: { username: "root" } } } as never);
   const state = rootReducer(undefined, { type: "" });
   const attempts: Connection[] = [];
-  const asked = Promise.withResolvers<void>();
+  let asked = Promise.withResolvers<void>();
   const attempt = new ConnectionAttempt({
     connection: new Connection({ protocol: "ssh", host }),
     connector: (given) => attempts.push(given),
@@ -223,6 +223,15 @@ test("the log comes up while a server waits for its user, and makes way for the 
   await asked.promise;
   await setImmediate();
   assert.equal(attempt.state.get().isShowLogs, false);
+
+  delegate.onUserAwaited(true);
+  attempt.toggleLogs();
+  attempt.toggleLogs();
+  asked = Promise.withResolvers<void>();
+  delegate.requestAuthMethod(["password"], () => {});
+  await asked.promise;
+  await setImmediate();
+  assert.equal(attempt.state.get().isShowLogs, true, "the user has opened it");
 });
 
 test("whoever accepts a server's new key in one tab is not asked in the others", async (t) => {

@@ -126,7 +126,10 @@ export class ConnectionAttempt {
     return this.state.get().hops.at(-1) ?? this.state.get().connection;
   }
 
-  readonly toggleLogs = () => this.state.change({ isShowLogs: !this.state.get().isShowLogs });
+  readonly toggleLogs = (): void => {
+    this.#isLogUnasked = false;
+    this.state.change({ isShowLogs: !this.state.get().isShowLogs });
+  };
 
   /** Takes over what a page has filled in. */
   readonly setConnection = (

@@ -83,7 +83,7 @@ function* preCreateHistoryImpl(
     known.sessionsOver = sessionsOver;
     return yield* continueHistory(known, connection);
   }
-  // The host has moved to another vault.
+  // The host has moved to another vault, or logs were turned on or off.
   if (known) yield* fork(endHistory, known);
 
   const { promise, resolve } = Promise.withResolvers<number | undefined>();
