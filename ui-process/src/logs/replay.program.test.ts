@@ -37,14 +37,18 @@ const PLANTED = "planted42word";
 const WIDE_LINE = "漢字かな🙂".repeat(6);
 
 /** Has the terminal lose its session, and go on in a new one at the user's key. */
-async function reconnect(page: Page, sshd: Parameters<typeof dropSessions>[0]): Promise<void> {
+async function reconnect(
+  page: Page,
+  sshd: Parameters<typeof dropSessions>[0],
+  untilReady: (page: Page) => Promise<unknown> = untilPrompt,
+): Promise<void> {
   await dropSessions(sshd);
   await untilDropped(page);
   await pauseTyping(page);
   await page.keyboard.press("Enter");
   await untilConnected(page);
   await pauseTyping(page);
-  await untilPrompt(page);
+  await untilReady(page);
 }
 
 test("sessions are recorded, listed and replayed on two devices", async (t) => {
@@ -139,13 +143,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
       });
     await connect(await saveHost("integrated"));
     await untilIntegrated();
-    await dropSessions(sshd);
-    await untilDropped(page);
-    await pauseTyping(page);
-    await page.keyboard.press("Enter");
-    await untilConnected(page);
-    await pauseTyping(page);
-    await untilIntegrated();
+    await reconnect(page, sshd, untilIntegrated);
     await runOnce(page, "echo again$((1 + 1))");
     await closeTab(page);
     await untilUploaded(page, "integrated");

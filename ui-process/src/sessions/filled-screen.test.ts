@@ -3,6 +3,15 @@ import { test } from "node:test";
 import xterm from "@xterm/xterm";
 import { FilledScreen, readScreen } from "./filled-screen.ts";
 
+/** Gives a function that prints on a new terminal and tells what its screen then shows. */
+function openScreen() {
+  const terminal = new xterm.Terminal({ allowProposedApi: true });
+  return async (output: string) => {
+    await new Promise<void>((resolve) => terminal.write(output, resolve));
+    return readScreen(terminal);
+  };
+}
+
 test("a shell in a pane of tmux is told from an editor and a pager there", async () => {
   const terminal = new xterm.Terminal({ cols: 40, rows: 6, allowProposedApi: true });
   /** Shows these lines beside a log. The cursor stands behind the last one, or where an editor puts it. */
@@ -39,11 +48,7 @@ test("a shell in a pane of tmux is told from an editor and a pager there", async
 });
 
 test("a program that takes single keys fills the screen also where it opens no other one, as `top`", async () => {
-  const terminal = new xterm.Terminal({ allowProposedApi: true });
-  const read = async (output: string) => {
-    await new Promise<void>((resolve) => terminal.write(output, resolve));
-    return readScreen(terminal);
-  };
+  const read = openScreen();
   const screen = new FilledScreen(await read("$ "));
   assert.equal(screen.takesLine(await read("")), true);
   assert.equal(screen.takesLine(await read("top\r\n\x1b[?1h\x1b=\x1b[HTasks: 9\r\n\r\n")), false);
@@ -53,11 +58,7 @@ test("a program that takes single keys fills the screen also where it opens no o
 
 test("nothing is waited for within a command in fish, but for what the command after it may draw", async () => {
   for (const start of ["", "\x1b[?1049h\x1b[H"]) {
-    const terminal = new xterm.Terminal({ allowProposedApi: true });
-    const read = async (output: string) => {
-      await new Promise<void>((resolve) => terminal.write(output, resolve));
-      return readScreen(terminal);
-    };
+    const read = openScreen();
     const prompt = await read(`${start}ada ~> `);
     const screen = new FilledScreen(prompt);
     const steps: [typed: string, output: string, mayBeDrawing: boolean][] = [
@@ -76,11 +77,7 @@ test("nothing is waited for within a command in fish, but for what the command a
 });
 
 test("a command in fish goes on in tmux below a line that is shown otherwise than it was typed", async () => {
-  const terminal = new xterm.Terminal({ allowProposedApi: true });
-  const read = async (output: string) => {
-    await new Promise<void>((resolve) => terminal.write(output, resolve));
-    return readScreen(terminal);
-  };
+  const read = openScreen();
   const prompt = await read("\x1b[?1049h\x1b[Hada ~> ");
   const screen = new FilledScreen(prompt);
   screen.takesLine(prompt);
@@ -97,11 +94,7 @@ test("a command in fish goes on in tmux below a line that is shown otherwise tha
 });
 
 test("an editor is told from a shell also after an empty line, and a program without a prompt reads on", async () => {
-  const terminal = new xterm.Terminal({ allowProposedApi: true });
-  const read = async (output: string) => {
-    await new Promise<void>((resolve) => terminal.write(output, resolve));
-    return readScreen(terminal);
-  };
+  const read = openScreen();
   const prompt = await read("\x1b[?1049h\x1b[H$ ");
   const screen = new FilledScreen(prompt);
   screen.takesLine(prompt);

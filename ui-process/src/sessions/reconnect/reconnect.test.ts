@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow, openHosts, startOverAtPassword } from "#testing/connection-flow.ts";
 import { startHttpProxy } from "#testing/http-proxy.ts";
@@ -310,6 +310,15 @@ test("a terminal that drops asks for its code once, though another one waits for
   assert.deepEqual(queue, []);
 });
 
+async function startOnDevice(t: TestContext, port: number): Promise<Page> {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await openHosts(page, await saveHostAt(page, "router", port, { username: "admin" }));
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "Router>");
+  return page;
+}
+
 test("a dropped terminal shows the link by which its user has to confirm the next login", async (t) => {
   const lines: DeviceLine[] = [];
   const device = await startSshDevice(t, {
@@ -319,11 +328,7 @@ test("a dropped terminal shows the link by which its user has to confirm the nex
     },
     onShell: (line) => void lines.push(line),
   });
-  const page = await (await startProgram(t)).window(3);
-  await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
-  await answer(page, /can not be established/);
-  await untilTerminalSays(page, "Router>");
+  const page = await startOnDevice(t, device.port);
   lines[0]!.socket.destroy();
   await untilEqual(() => connectionProcesses(page), ["connecting"]);
   // As the server does after half a minute of silence.
@@ -342,11 +347,7 @@ test("a terminal whose server is silent for long without a word is tried again",
       if (lines.length !== 2) attempt.accept();
     },
   });
-  const page = await (await startProgram(t)).window(3);
-  await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  await openHosts(page, await saveHostAt(page, "router", device.port, { username: "admin" }));
-  await answer(page, /can not be established/);
-  await untilTerminalSays(page, "Router>");
+  const page = await startOnDevice(t, device.port);
   lines[0]!.socket.destroy();
   await untilEqual(() => lines.length, 2);
   await page.evaluate(() => {
