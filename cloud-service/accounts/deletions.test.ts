@@ -2,6 +2,8 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { deleteAccount } from "#shared/actions/account.ts";
 import { Host } from "#shared/records/host.ts";
+import { syncHistory } from "#shared/state/history.ts";
+import { entryOf, runLogWorkflows, storeSession, upload } from "#testing/session-logs.ts";
 import { followLatestLink, latestLinkTo, startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { password } from "../../background-process/src/account/test-account.ts";
@@ -21,14 +23,16 @@ const ends = {
   "has reset": ({ facade, email }: Teammate) => facade.api.resetPassword(email),
 };
 
-/** A team with a host, whose owner's account has just ended in these ways, one after the other. */
+/** A team with a host and a recording there by its owner, whose owner's account has just ended in these ways, one after the other. */
 async function startWithoutOwner(t: TestContext, ways: (keyof typeof ends)[] = ["has deleted"]) {
   const folder = temporaryFolder(t);
   const service = await startTestCloud(t, folder);
   const { owner, add, addWaiting } = await startTeam(t, service, "ada");
   const [bob, eve] = [await add("bob"), await addWaiting("eve")];
-  await owner.store.setHost(new Host({ ...owner.inVault("Team"), label: "prod", address: "192.0.2.1" }));
+  await storeSession(owner, "prod", [Buffer.from("output")], { vault: "Team" });
+  runLogWorkflows(t, owner);
   await owner.sync();
+  await upload(owner, "prod");
   await bob.sync();
   const pages: string[] = [];
   for (const way of ways) {
@@ -61,7 +65,9 @@ for (const ways of waysToEnd)
     const isReset = ways.includes("has reset");
 
     await bob.catchUp();
+    await bob.ask(syncHistory, undefined);
     assert.deepEqual(labelsOf(bob), ["prod"]);
+    assert.equal(entryOf(bob, "prod")?.log_status, "LOG_SYNCHRONIZED");
     await bob.store.setHost(new Host({ ...bob.inVault("Team"), label: "new", address: "192.0.2.2" }));
     await bob.sync();
     if (isReset) assert.equal((await (await signUp(service, owner.email)).api.bulkAccount()).team, null);
