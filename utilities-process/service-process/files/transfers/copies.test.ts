@@ -485,6 +485,15 @@ test("of names that differ only in case, a disk that ignores case gets one, and 
   }
 });
 
+test("a folder may hold more files than a call takes arguments", () => {
+  const session = new SftpSession(new LocalFileSystem(), new SessionPath("/"), "test");
+  const top = { path: "top", origin: makeTransferEntry(emptyAttributes, "top") };
+  const files = Array.from({ length: 500_000 }, (_, n) => ({ ...top, path: `top/${n}` }));
+  const data = { top, dirs: [top], files, links: [], length: 0 };
+  const item = { data, behavior: "merge", clashes: false } as const;
+  assert.equal(new TransferStream(session, session, [item]).filesCount, files.length);
+});
+
 test("small files are copied 32 at once, but large ones and names that differ only in case take turns", async () => {
   const node = (path: string, size = 1) => ({
     source: { path, origin: makeTransferEntry({ ...emptyAttributes, size }, path) },

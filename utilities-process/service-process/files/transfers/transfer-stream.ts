@@ -307,7 +307,8 @@ export class TransferStream {
         this.#toTransfer[kind].add({ ...top, source, destination });
       }
     }
-    this.#sourceFiles.push(...data.files);
+    // There may be more than one call takes arguments.
+    for (const file of data.files) this.#sourceFiles.push(file);
     this.filesCount += data.files.length;
     this.progress.length += data.length;
   }
