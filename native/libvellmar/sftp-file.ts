@@ -54,7 +54,8 @@ export class SftpFile {
   #spare: Buffer[] = [];
 
   #writtenBytes = 0;
-  #behind = new Set<Promise<void>>();
+  /** The requests to write that the server has not confirmed, by their offsets. */
+  #behind = new Map<number, Promise<void>>();
   #writeError: Error | undefined;
 
   /**
@@ -117,23 +118,29 @@ export class SftpFile {
     for (let at = 0; at < data.length; at += this.#requestSize) {
       const size = Math.min(data.length - at, this.#requestSize);
       const release = await this.#pacer.admit(size);
+      const offset = this.#writtenBytes;
       if (this.#writeError) {
         release(false);
         throw this.#writeError;
       }
       const written = sftpAnswer((answer) =>
-        this.#sftp.write(this.#handle, data, at, size, this.#writtenBytes, answer as never),
+        this.#sftp.write(this.#handle, data, at, size, offset, answer as never),
       )
-        .catch((error) => {
-          this.#writeError ??= error;
-        })
-        .finally(() => {
-          this.#behind.delete(written);
-          release(!this.#writeError);
-        });
-      this.#behind.add(written);
+        .then(
+          () => void this.#behind.delete(offset),
+          (error) => {
+            this.#writeError ??= error;
+          },
+        )
+        .finally(() => release(!this.#writeError));
+      this.#behind.set(offset, written);
       this.#writtenBytes += size;
     }
+  }
+
+  /** All sizes with which a lost connection may have left the file, since a server writes a request whole or not at all. */
+  get possibleSizes(): number[] {
+    return [...this.#behind.keys(), this.#writtenBytes];
   }
 
   /** Rejects when anything of the file has not reached the server. */
@@ -143,7 +150,7 @@ export class SftpFile {
     const looked =
       this.#writtenBytes > 0 && this.#isCutShort((answer) => this.#sftp.fstat(this.#handle, answer));
     const closed = this.#handles.close(this.#handle);
-    await Promise.allSettled([closed, ...this.#behind]);
+    await Promise.allSettled([closed, ...this.#behind.values()]);
     if (this.#writeError) throw this.#writeError;
     await closed;
     // One that works on several requests at once, or writes later, knows the size only now.

@@ -11,6 +11,8 @@ export interface FileReader {
 export interface FileWriter {
   /** Settles once the block may be reused. */
   write(block: Buffer): Promise<void>;
+  /** Those that the file can have after a lost connection. This machine's disk is never lost. */
+  readonly possibleSizes?: number[];
   /** Rejects when anything of the file has not been written. */
   close(): Promise<void>;
 }

@@ -241,13 +241,14 @@ export class FileCopier {
     source: Source,
     onBlock: (bytes: number) => void,
   ): Promise<void> {
+    const partSizes = (sizes: number[]) => sizes.filter((size) => size !== source.attrs.size);
     const writer = await this.#destination.client
       .createWriteStream(path, { mode: this.#modeOfNew(source) })
       .catch((error) => {
         if (isConnectionLost(error)) {
           // The server may have made the file, and only its answer has been lost.
           this.#begunInPlace.add(file);
-          this.#places.giveUpIfEmpty(path);
+          this.#places.giveUpPart(path, partSizes([0]));
         }
         throw error;
       });
@@ -256,7 +257,10 @@ export class FileCopier {
       await this.#pipe(source, writer, onBlock, () => this.#closed.throwIfAborted());
       this.#abandoned.throwIfAborted();
     } catch (error) {
-      this.#places.giveUp(path);
+      // Before the connection is back, somebody else may have put a whole file there.
+      if (isConnectionLost(error) && writer.possibleSizes) {
+        this.#places.giveUpPart(path, partSizes(writer.possibleSizes));
+      } else this.#places.giveUp(path);
       await this.#places.clear(path);
       throw error;
     }

@@ -14,8 +14,11 @@ const ACCESS_BITS = 0o7777;
  */
 export class PlaceTaker {
   #destination: SftpSession;
-  /** Temporary paths at which something may stand that is to be removed. A lost connection leaves it for later. */
-  #leftovers = new Map<string, "made" | "perhaps made" | "outdated">();
+  /**
+   * Paths at which something may stand that is to be removed. A lost connection leaves it for later. All are temporary but
+   * those with the sizes that a part of a new file can have there.
+   */
+  #leftovers = new Map<string, "made" | "outdated" | number[]>();
   /** Old files and folders that may have lost their place, by the temporary path that each has then. */
   #movedAside = new Map<string, { path: string; made: string }>();
   /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
@@ -42,16 +45,16 @@ export class PlaceTaker {
     this.#leftovers.set(made, "made");
   }
 
-  /** The same for an empty file that this copy may have made there. One with content is somebody else's. */
-  giveUpIfEmpty(path: string): void {
-    this.#leftovers.set(path, "perhaps made");
+  /** The same for a file that has one of these sizes. Anything else is not what this copy has left there. */
+  giveUpPart(path: string, sizes: number[]): void {
+    this.#leftovers.set(path, sizes);
   }
 
   /** If it fails now, `clearAll` tries again. */
   async clear(temporary: string): Promise<void> {
     const kind = this.#leftovers.get(temporary);
     try {
-      const isForeign = kind === "perhaps made" && (await this.#hasContent(temporary));
+      const isForeign = Array.isArray(kind) && !(await this.#hasSize(temporary, kind));
       if (kind && !isForeign) {
         await this.#remove(temporary).catch((error) => {
           // An old file can have further names, under which it must not lose its content.
@@ -192,9 +195,9 @@ export class PlaceTaker {
     this.#leftovers.set(aside, "outdated");
   }
 
-  async #hasContent(path: string): Promise<boolean> {
+  async #hasSize(path: string, sizes: number[]): Promise<boolean> {
     const attrs = await this.#destination.client.getAttrs(path);
-    return attrs !== undefined && !(isRegularFile(attrs) && attrs.size === 0);
+    return attrs !== undefined && isRegularFile(attrs) && sizes.includes(attrs.size);
   }
 
   async #empty(path: string): Promise<void> {

@@ -21,7 +21,7 @@ import { type TestContext, test } from "node:test";
 import { scheduler } from "node:timers/promises";
 import { CONNECTION_LOST, SftpError } from "#native/libvellmar/sftp-answer.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
-import { readTree, writeTree } from "#testing/file-trees.ts";
+import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -280,6 +280,44 @@ test("files that were begun in their places when the line was cut are made at a 
     // On a busy machine they are removed only after the copy's end.
     while (isGivenUp && readdirSync(folder).length > 1) await scheduler.wait(20);
     assert.deepEqual(readTree(folder), isGivenUp ? { b: "foreign" } : tree);
+  }
+});
+
+test("a copy that is given up removes the part that it has left, but no file that has come there since", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const large = "x".repeat(6_000_000);
+  const source = await open("local", { large });
+  const { sshd, privateKey } = await startTestHost(t, [
+    "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename",
+  ]);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const later: (FileTree | undefined)[] = [
+    undefined,
+    { large },
+    { large: "a shorter version" },
+    { "large/file": "foreign" },
+  ];
+  for (const since of later) {
+    const destination = await open(host);
+    const folder = destination.currentPath;
+    const transfer = await prepare(source, ["large"], destination);
+    const halfway = relay.holdAfter(3_000_000);
+    const failures = run(transfer);
+    await halfway;
+    relay.cut();
+    assert.equal((await failures).length, 1);
+    await untilNobodyIsLoggedIn(sshd);
+    assert.ok(statSync(join(folder, "large")).size > 0);
+    if (since) {
+      rmSync(join(folder, "large"));
+      writeTree(folder, since);
+    }
+    await destination.reconnect(testConnection(t, host).connection, client);
+    await transfer.close();
+    // On a busy machine it is removed only after the copy's end.
+    while (!since && readdirSync(folder).length > 0) await scheduler.wait(20);
+    assert.deepEqual(readTree(folder), since ?? {});
   }
 });
 
