@@ -97,22 +97,14 @@ test("the owner of an address gets it back from whoever has claimed it", async (
   await signUpAs(service, email);
 });
 
-test("whoever reads a mistyped address can only take it back, and the account's user loses nothing", async (t) => {
+test("whoever doesn't know the account that has their address takes it back, and its user loses nothing", async (t) => {
   const service = await startTestCloud(t);
   const user = await signUp(service, FORMER);
   const email = "a.stranger@example.com";
   await changeAddress(user, email);
   await resetMailOf(service, email);
-  const page = await (await fetch(latestLinkTo(service, email))).text();
-  assert.match(page, /Take my address back/);
-  assert.doesNotMatch(page, /Remove all data/);
-  await followLatestLink(service, email);
-  assert.equal((await user.api.bulkAccount()).account.email, FORMER);
-
-  await changeAddress(user, email);
-  await user.api.confirmEmail();
   const link = latestLinkTo(service, email);
-  assert.match(await (await fetch(link)).text(), /Take my address back/);
+  assert.match(await (await fetch(link)).text(), /Take my address back.*Remove all data/s);
   const takeBack = () => fetch(link, { method: "POST", body: new URLSearchParams({ free: "1" }) });
   assert.deepEqual([(await takeBack()).status, (await takeBack()).status], [200, 404]);
   await signUpAs(service, email);

@@ -15,7 +15,10 @@ deleted for every member. If others are in it, they can go on working until <b>$
 const FREE = `<h2>You don't know this account?</h2>
 <p>Then somebody has given your address for theirs. They keep their data when you take it back.</p>
 <form method="post"><button name="free" value="1">Take my address back</button></form>`;
-const freedPage = { title: "The address is yours", content: `<p>${linkTexts["free-address"].done}</p>` };
+const freedPage = {
+  title: "The address is yours",
+  content: "<p>No account has it any more. You can sign up with it.</p>",
+};
 
 /** Serves the pages behind links in mails. Opening one changes nothing, because mail clients preview links. */
 export async function serveMailPage(
@@ -27,13 +30,16 @@ export async function serveMailPage(
   const isFollowed = request.method === "POST";
   if (isFollowed && (await readForm(request)).has("free"))
     return links.free(token) ? sendPage(response, 200, freedPage) : sendPage(response, 404, deadLinkPage);
-  const action = isFollowed ? links.follow(token) : links.find(token);
-  const { title, text, button, done } = linkTexts[action ?? "confirm-email"];
-  const day = action === "delete-account" ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
+  const purpose = isFollowed ? links.follow(token) : links.find(token);
+  const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
+  const day =
+    purpose === "delete-account" ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
   const teamDay = links.lastDayOfTeam(token);
   const warning = teamDay ? teamEnds(teamDay) : "";
-  const canFreeInstead = action !== "free-address" && links.canFree(token);
-  const question = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>${canFreeInstead ? FREE : ""}`;
-  if (!action) sendPage(response, 404, deadLinkPage);
+  const act = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>`;
+  const free = links.canFree(token) ? FREE : "";
+  // Whoever can't sign up with their address asks for a reset, too, and presses the first button.
+  const question = free && purpose === "reset-account" ? `${free}<h2>Or is it yours?</h2>${act}` : act + free;
+  if (!purpose) sendPage(response, 404, deadLinkPage);
   else sendPage(response, 200, { title, content: isFollowed ? `<p>${done}</p>${day}` : question });
 }

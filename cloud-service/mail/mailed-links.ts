@@ -8,13 +8,10 @@ import type { Mailbox } from "./mailbox.ts";
 
 type LinkPurpose = "confirm-email" | "delete-account" | "reset-account";
 
-/** What a link does at this moment. */
-type LinkAction = LinkPurpose | "free-address";
-
 interface MailedLink {
   purpose: LinkPurpose;
-  action: LinkAction;
-  account: Account;
+  account_id: number;
+  email: string;
 }
 
 interface MailedLinksParts {
@@ -28,7 +25,7 @@ interface MailedLinksParts {
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 /** What the page behind a link says, before and after its one button is pressed. */
-export const linkTexts: Record<LinkAction, { title: string; text: string; button: string; done: string }> = {
+export const linkTexts: Record<LinkPurpose, { title: string; text: string; button: string; done: string }> = {
   "confirm-email": {
     title: "Confirm your email address",
     text: "This address belongs to your Vellmar account.",
@@ -47,12 +44,6 @@ export const linkTexts: Record<LinkAction, { title: string; text: string; button
     button: "Remove all data",
     done: "Your account is removed. You can sign up again.",
   },
-  "free-address": {
-    title: "Take your address back",
-    text: "An account was changed to this address, which was never confirmed: it may have been mistyped. When you take it back, the account keeps its data and goes by its former address again, and you can sign up with yours. If the account is yours and you want to reset it, first confirm the address on a device on which you are still logged in.",
-    button: "Take my address back",
-    done: "No account has this address any more. You can sign up with it.",
-  },
 };
 
 /** Links in mails, each good for one action. */
@@ -69,10 +60,9 @@ export class MailedLinks {
     this.#parts = parts;
   }
 
-  send(purpose: LinkPurpose, account: Account): void {
-    const { id, email } = account;
+  send(purpose: LinkPurpose, { id, email }: Account): void {
     const token = drawToken();
-    const { title, text } = linkTexts[this.#actionNow(purpose, account)];
+    const { title, text } = linkTexts[purpose];
     this.#database.transaction(() => {
       this.#pauses.begin(purpose, email, "link");
       this.#database.run("DELETE FROM mailed_links WHERE sent_at < ?", Date.now() - LIFETIME_MS);
@@ -84,77 +74,64 @@ export class MailedLinks {
     });
   }
 
-  find(token: string): LinkAction | undefined {
-    return this.#find(token)?.action;
+  find(token: string): LinkPurpose | undefined {
+    return this.#find(token)?.purpose;
   }
 
   /** The last day of the account's own team, if following the link ends that. */
   lastDayOfTeam(token: string): string | undefined {
+    const { accounts, teams } = this.#parts;
     const link = this.#find(token);
-    const endsAccount = link?.action === "delete-account" || link?.action === "reset-account";
-    if (!endsAccount || !this.#parts.teams.isOwner(link.account.id)) return undefined;
-    return lastDayOf(link.account.deleted_at);
+    if (!link || link.purpose === "confirm-email" || !teams.isOwner(link.account_id)) return undefined;
+    return lastDayOf(accounts.get(link.account_id).deleted_at);
   }
 
   /** Performs the link's action. Returns undefined if the link was already used or has expired. */
-  follow(token: string): LinkAction | undefined {
+  follow(token: string): LinkPurpose | undefined {
     return this.#database.transaction(() => {
       const link = this.#find(token);
       if (!link) return undefined;
       this.#database.run("DELETE FROM mailed_links WHERE token_hash = ?", hashToken(token));
-      this.#pauses.end(link.purpose, link.account.email);
-      this.#act(link);
-      return link.action;
+      this.#pauses.end(link.purpose, link.email);
+      this.#act(link, this.#parts.accounts.get(link.account_id));
+      return link.purpose;
     });
   }
 
+  /** Whether the address was never confirmed, and the account can go by its former one again. */
   canFree(token: string): boolean {
     const link = this.#find(token);
-    return link !== undefined && this.#isFreeable(link.account);
+    if (!link) return false;
+    const { email, known_email } = this.#parts.accounts.get(link.account_id);
+    return email !== known_email && !this.#parts.accounts.find(known_email);
   }
 
   /** For a reader who doesn't know the account: the address is theirs again, and the account's user loses nothing. */
   free(token: string): boolean {
     return this.#database.transaction(() => {
       if (!this.canFree(token)) return false;
-      this.#free(this.#find(token)!.account);
+      const { accounts } = this.#parts;
+      const account = accounts.get(this.#find(token)!.account_id);
+      accounts.chooseAddress(account, account.known_email);
       return true;
     });
   }
 
-  #act({ action, account }: MailedLink): void {
+  #act({ purpose }: MailedLink, account: Account): void {
     const { accounts, deletions } = this.#parts;
-    if (action === "reset-account") deletions.reset(account);
-    else if (action === "delete-account") deletions.begin(account);
-    else if (action === "free-address") this.#free(account);
+    if (purpose === "reset-account") deletions.reset(account);
+    else if (purpose === "delete-account") deletions.begin(account);
     else accounts.confirmAddress(account);
-  }
-
-  #free(account: Account): void {
-    this.#parts.accounts.chooseAddress(account, account.known_email);
-  }
-
-  /** Whether the address was never confirmed, and the account can go by its former one again. */
-  #isFreeable({ email, known_email }: Account): boolean {
-    return email !== known_email && !this.#parts.accounts.find(known_email);
-  }
-
-  /** Anybody can ask for a reset, and whoever reads a mistyped address must not be able to erase the account. */
-  #actionNow(purpose: LinkPurpose, account: Account): LinkAction {
-    return purpose === "reset-account" && this.#isFreeable(account) ? "free-address" : purpose;
   }
 
   /** Whoever reads the account's former address has no say in it any more. */
   #find(token: string): MailedLink | undefined {
-    const link = this.#database.get(
-      `SELECT purpose, account_id FROM mailed_links
+    return this.#database.get(
+      `SELECT purpose, account_id, accounts.email FROM mailed_links
        JOIN accounts ON accounts.id = account_id AND accounts.email = mailed_links.email
        WHERE token_hash = ? AND sent_at >= ?`,
       hashToken(token),
       Date.now() - LIFETIME_MS,
-    );
-    if (!link) return undefined;
-    const account = this.#parts.accounts.get(link.account_id);
-    return { purpose: link.purpose, action: this.#actionNow(link.purpose, account), account };
+    ) as MailedLink | undefined;
   }
 }

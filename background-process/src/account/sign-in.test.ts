@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { logout, type UnsentData } from "#shared/actions/account.ts";
+import { changeUsername, logout, type UnsentData } from "#shared/actions/account.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
-import { Teammate } from "#testing/team.ts";
+import { followLatestLink, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { getDeviceToken } from "./device-info.ts";
@@ -61,6 +61,21 @@ test("signing in as somebody else leaves none of the first account's records", p
   await here.facade.auth.signUp({ email: username, password });
   await here.signIn({ username });
   assert.equal(here.facade.store.syncApiService.hasSyncableEntities(), false);
+});
+
+test("a reset by a new address that was never confirmed leaves the device's records to the new account", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await Teammate.signUp(t, service, "ada@former-job.example");
+  const { device, facade } = user;
+  await facade.store.setHost(makeHost("kept"));
+  await device.sync();
+  const username = "ada@home.example";
+  await user.ask(changeUsername, { username, password });
+  await facade.api.resetPassword(username);
+  await followLatestLink(service, username);
+  await facade.auth.signUp({ email: username, password });
+  await device.signIn({ username });
+  assert.deepEqual(labelsOf(device), ["kept"]);
 });
 
 test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
