@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { NO_SUCH_FILE } from "#native/libvellmar/sftp-answer.ts";
 import { hasStatus } from "#shared/failure.ts";
 import { SftpUserError } from "#shared/files/errors.ts";
@@ -45,6 +46,11 @@ interface Source {
 
 /** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
+
+/** Writing to the old file could destroy what is being copied. */
+class PerhapsSourceError extends Error {
+  override name = "Error";
+}
 
 class ShorterThanListedError extends Error {
   override name = "Error";
@@ -122,7 +128,12 @@ export class FileCopier {
     } catch (error) {
       if (!(error instanceof OnlyInPlace)) throw error;
       try {
-        await attempt((source) => this.#writeInPlace(file, path, source, count));
+        await attempt((source) => this.#writeInPlace(file, path, source, count)).catch(async (error) => {
+          // Where two hosts have been set up alike, every file that has not changed since looks like its source.
+          if (!(error instanceof PerhapsSourceError && (await this.#isCopied(file, path, count))))
+            throw error;
+          await this.#reportWritten(path);
+        });
       } catch (error) {
         if (!file.isReplacement || error instanceof CutShortError) throw error;
         await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, path, source, count)).catch(
@@ -277,7 +288,7 @@ export class FileCopier {
   ): Promise<void> {
     const { client } = this.#destination;
     const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
-    if (isSource) throw new Error("The file may be one of those that are being copied");
+    if (isSource) throw new PerhapsSourceError("The file may be one of those that are being copied");
     const room = await client.getFreeBytes(path);
     if (room !== undefined && source.attrs.size > old.size + room) {
       throw new Error("There is not enough room for the file");
@@ -308,6 +319,26 @@ export class FileCopier {
     if (mayReplace && !isInPlace && !(await isSystemFile(this.#destination, path))) {
       throw new Error("Somebody else has changed the file");
     }
+  }
+
+  /** Reads one file after the other, since a host may let only a few be open, which all could wait for each other. */
+  async #isCopied(file: Placed, path: string, onBlock: (bytes: number) => void): Promise<boolean> {
+    const contentOf = async ({ client }: SftpSession, path: string, onBlock?: (bytes: number) => void) => {
+      const reader = await client.createReadStream(path, file.source.origin.attrs.size);
+      const content = createHash("sha256");
+      try {
+        for (let block = await reader.read(); block.length > 0; block = await reader.read()) {
+          this.#closed.throwIfAborted();
+          content.update(block);
+          onBlock?.(block.length);
+        }
+      } finally {
+        await reader.close().catch(() => {});
+      }
+      return content.digest("hex");
+    };
+    const wanted = await contentOf(this.#source, this.#source.fullPath(file.source.path));
+    return (await contentOf(this.#destination, path, onBlock)) === wanted;
   }
 
   #modeOfNew({ attrs }: Source): number {

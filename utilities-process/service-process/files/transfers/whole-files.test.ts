@@ -13,6 +13,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { watch } from "node:fs/promises";
@@ -174,13 +175,29 @@ test(
       assert.match(readTree(user.path(".")).foreign!, /new$/);
     }
 
-    // The only way to write this file would be to write into the source.
+    // The only way to write the first file would be to write into a source. The second holds already what it is to hold.
     const user = await prepareOld(asUser);
-    chmodSync(join(source.currentPath, "t/linked"), 0o666);
-    rmSync(user.path("linked"));
-    linkSync(join(source.currentPath, "t/linked"), user.path("linked"));
-    assert.match((await user.failures()).join(), /may be one of those that are being copied/);
+    const sourcePath = join(source.currentPath, "t/linked");
+    chmodSync(sourcePath, 0o666);
+    writeTree(source.currentPath, { "t/foreign": "newer" });
+    for (const name of ["foreign", "linked"]) {
+      rmSync(user.path(name));
+      linkSync(sourcePath, user.path(name));
+    }
+    const mayBeSource = (name: string) =>
+      new RegExp(`^[^\\n]*may be one of those that are being copied[^\\n]*${name}"\\.$`);
+    assert.match((await user.failures()).join("\n"), mayBeSource("foreign"));
     assert.equal(readTree(source.currentPath)["t/linked"], "666: new");
+
+    // One that only looks like its source is not taken for copied.
+    for (const name of ["foreign", "linked"]) {
+      rmSync(user.path(name));
+      writeFileSync(user.path(name), "old");
+      chmodSync(user.path(name), 0o666);
+    }
+    const { atime, mtime } = statSync(sourcePath);
+    utimesSync(user.path("linked"), atime, mtime);
+    assert.match((await user.failures()).join("\n"), mayBeSource("linked"));
   },
 );
 
