@@ -55,7 +55,7 @@ async function readAll({
 
 test("a server that gives less at once than it is asked for sends hardly anything twice", async () => {
   const content = randomBytes(5_000_000);
-  for (const size of [64_000, 30_000, 8_000]) {
+  for (const size of [64_000, 30_000, 2_000]) {
     let sentBytes = 0;
     const give = (buffer: Buffer, offset: number) => {
       const length = content.copy(buffer, 0, offset, offset + Math.min(buffer.length, size));

@@ -7,7 +7,7 @@ import { largestSftpRequest } from "./ssh2-extension.ts";
 
 /** OpenSSH's own limit for one request. */
 const MAX_REQUEST_SIZE = 255 * 1024;
-/** A server that gives less at once has probably come to the end of a growing file. */
+/** A server that gives less of a growing file at once has probably come to its end. */
 const MIN_REQUEST_SIZE = 4 * 1024;
 /** Asking ahead hides the delay of a distant host. */
 const MAX_BYTES_AHEAD = 32 * MAX_REQUEST_SIZE;
@@ -107,7 +107,7 @@ export class SftpFile {
       this.#ahead = [];
       this.#offset = end;
       // Many servers give only so much at once. Asked for more, they would send what lies ahead again and again.
-      if (block.length >= MIN_REQUEST_SIZE) this.#requestSize = block.length;
+      if (!this.#hasGrown || block.length >= MIN_REQUEST_SIZE) this.#requestSize = block.length;
     }
     this.#lent.push(block);
     return block;
