@@ -5,7 +5,7 @@ import { logout } from "#shared/actions/account.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { findUnsentFiles, removeUnfinishedFiles } from "#shared/node/opened-file-origins.ts";
+import { removeObsoleteFiles } from "#shared/node/opened-file-origins.ts";
 import type { MainApplication } from "../application/main-application.ts";
 
 const folderOf = ({ options }: MainApplication) =>
@@ -14,8 +14,7 @@ const folderOf = ({ options }: MainApplication) =>
 /** Copies of remote files stay as long as an application may have them open, which ends with the program. */
 export function removeSentFiles(app: MainApplication): void {
   try {
-    findUnsentFiles(folderOf(app));
-    removeUnfinishedFiles(folderOf(app));
+    removeObsoleteFiles(folderOf(app));
   } catch (error) {
     logger.exception("The copies of opened files could not be removed", error);
   }

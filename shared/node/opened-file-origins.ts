@@ -23,7 +23,7 @@ interface OpenedFileOrigin {
   isReported?: boolean;
 }
 
-interface UnsentFile {
+interface OpenedFileOnDisk {
   tempDirectoryPath: string;
   origin: OpenedFileOrigin;
 }
@@ -65,26 +65,38 @@ export function removeOpenedFile(tempDirectoryPath: string): void {
   rmSync(tempDirectoryPath + EXTENSION, { force: true });
 }
 
-/** Removes what is left of files that were never fetched whole, as after a crash. Called while nothing fetches any. */
-export function removeUnfinishedFiles(openedFilesFolder: string): void {
-  if (!existsSync(openedFilesFolder)) return;
-  for (const entry of readdirSync(openedFilesFolder, { withFileTypes: true })) {
+/** Finds the files whose last changes have not reached their hosts. */
+export const findUnsentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
+  findOpenedFiles(openedFilesFolder).filter(isUnsent);
+
+/**
+ * Removes the files that their hosts have, and what a crash has left of those that were never fetched whole. Called while
+ * nothing fetches or sends any.
+ */
+export function removeObsoleteFiles(openedFilesFolder: string): void {
+  for (const file of findOpenedFiles(openedFilesFolder)) {
+    if (!isUnsent(file)) removeOpenedFile(file.tempDirectoryPath);
+  }
+  for (const entry of readEntries(openedFilesFolder)) {
     const path = join(openedFilesFolder, entry.name);
     if (entry.isDirectory() && readdirSync(path).every(isTemporaryName)) removeOpenedFile(path);
   }
 }
 
-/** Finds the files that no run of the program has sent, and removes the others. Called while nothing sends any. */
-export function findUnsentFiles(openedFilesFolder: string): UnsentFile[] {
-  if (!existsSync(openedFilesFolder)) return [];
-  const names = readdirSync(openedFilesFolder).filter((name) => name.endsWith(EXTENSION));
+const readEntries = (folder: string) =>
+  existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+
+function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
+  const names = readEntries(openedFilesFolder).map(({ name }) => name);
   return names.flatMap((name) => {
+    if (!name.endsWith(EXTENSION)) return [];
     const tempDirectoryPath = join(openedFilesFolder, name.slice(0, -EXTENSION.length));
     const origin = readOrigin(tempDirectoryPath);
-    if (!origin) return [];
-    const version = localVersionOf(join(tempDirectoryPath, origin.filename));
-    if (version !== undefined && version !== origin.sentVersion) return [{ tempDirectoryPath, origin }];
-    removeOpenedFile(tempDirectoryPath);
-    return [];
+    return origin ? [{ tempDirectoryPath, origin }] : [];
   });
+}
+
+function isUnsent({ tempDirectoryPath, origin }: OpenedFileOnDisk): boolean {
+  const version = localVersionOf(join(tempDirectoryPath, origin.filename));
+  return version !== undefined && version !== origin.sentVersion;
 }

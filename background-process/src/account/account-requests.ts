@@ -219,7 +219,7 @@ function* logOut(
     });
     if (isCancelled) throw new RequestError({ status: 0, message: "The log-out was cancelled." });
     if (unsent?.length) {
-      const message = "Not everything could be sent to your account.";
+      const message = "Not everything could be sent.";
       throw new RequestError<requests.LogoutFailure>({ status: 0, message, unsent });
     }
   }

@@ -1,8 +1,12 @@
+import { join } from "node:path";
 import { call, delay, race, select, take } from "typed-redux-saga";
 import type { UnsentData } from "#shared/actions/account.ts";
 import { attemptRequest, type Workflow } from "#shared/actions/requests.ts";
 import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
+import { getEnvironment } from "#shared/environment/environment.ts";
 import { failureOf, hasStatus, refusalOf } from "#shared/failure.ts";
+import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
+import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attemptAsync, type Result } from "#shared/result.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
@@ -92,12 +96,15 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   // With an unsent host, its login is lost, too.
   const logins = isAccountGone ? 0 : collections.identities.countUnsent(options, isLoginOfSentOwner(store));
   const recordings = store.historyRepository.countUnsentLogs();
+  // The log-out erases them, too, and their panels can still send them.
+  const edits = findUnsentFiles(join(getEnvironment().userDataPath, OPENED_FILES_FOLDER)).length;
   const others = named.length + logins > 0 ? 0 : store.syncApiService.countUnsent(options);
   return [
     ...named,
     { count: logins, singular: "login of a host", plural: "logins of hosts" },
     { count: others, singular: "change", plural: "changes" },
     { count: recordings, singular: "session recording", plural: "session recordings" },
+    { count: edits, singular: "edited file of a host", plural: "edited files of hosts" },
   ].filter(({ count }) => count > 0);
 }
 

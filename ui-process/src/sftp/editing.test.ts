@@ -3,10 +3,12 @@ import { appendFileSync, chmodSync, existsSync, globSync, readFileSync, writeFil
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
+import type { LogoutFailure } from "#shared/actions/account.ts";
 import { openSettingsWindow } from "#shared/state/navigation.ts";
 import { saveFileTypeAppAssociation } from "#shared/state/sftp.ts";
 import { readTree } from "#testing/file-trees.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
+import { openSftpScreen } from "#testing/sftp-screen.ts";
 import { installEditor, startOnSftpScreen } from "./test-screen.ts";
 
 async function until(holds: () => boolean): Promise<void> {
@@ -270,10 +272,22 @@ test("a user edits remote files in local applications", async (t) => {
     await until(() => readFileSync(join(folder, "a;b.md"), "utf8") === "text edited");
   });
 
-  await t.test("a log-out empties the panel, and removes even unsent edits", async () => {
+  await t.test("a log-out names unsent edits, and only empties the panel once it removes them", async () => {
     await showNewFolder(right, { unsent: "" });
     const copy = await openAndSave("unsent");
-    await requestInPage(page, "LOGOUT");
+    await requestInPage(page, "EMAIL_SIGN_UP", { email: "ada@example.com", password: "a long password" });
+    const outcome = await requestInPage(page, "LOGOUT");
+    assert.ok("failure" in outcome);
+    const [unsent] = (outcome.failure as LogoutFailure).unsent!;
+    // With the one that was saved after its panel had left the host.
+    assert.deepEqual([unsent?.count, unsent?.plural], [2, "edited files of hosts"]);
+    await openSftpScreen(page);
+    await right.button("UPLOAD").click();
+    await untilNothingIsChanged();
+
+    appendFileSync(copy, " in vain");
+    await changed.waitFor();
+    await requestInPage(page, "LOGOUT", { discardsUnsent: true });
     await until(() => !existsSync(copy));
     await right.root.getByText("Select host").waitFor({ state: "attached" });
     await left.root.locator("[role=grid]").waitFor({ state: "attached" });

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useSelector, useStore } from "react-redux";
-import { logout } from "#shared/actions/account.ts";
+import { type LogoutRequest, logout } from "#shared/actions/account.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { useViewState } from "../base/events/view-state.ts";
@@ -57,7 +57,7 @@ export function TwoPanelSftpScreen({ onScreen }: { onScreen: boolean }) {
   );
 }
 
-/** The manager starts afresh at every log-out, and opens the hosts that other screens send here. */
+/** The manager starts afresh once a log-out is certain, and opens the hosts that other screens send here. */
 function useFileManager(): FileManager {
   const store = useStore<UiState>();
   const providers = useServiceProviders();
@@ -65,7 +65,16 @@ function useFileManager(): FileManager {
   const [manager] = useState(() => new FileManager(store, providers));
   useEffect(() => {
     manager.reset();
-    return listenToActions(runner, logout.request.type, () => manager.reset());
+    const stopListening = [
+      listenToActions(runner, logout.success.type, () => manager.reset()),
+      // An upload that is given up needs its service host to clean up, which ends with the log-out.
+      listenToActions<LogoutRequest | undefined>(runner, logout.request.type, ({ payload }) => {
+        if (payload?.discardsUnsent) manager.reset();
+      }),
+    ];
+    return () => {
+      for (const stop of stopListening) stop();
+    };
   }, [manager, runner]);
 
   const pendingHostId = useSelector((state: UiState) => state.pendingSftpHostId);

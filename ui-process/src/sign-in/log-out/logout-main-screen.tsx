@@ -126,7 +126,7 @@ export function LogoutMainScreen({
             color="error"
             size="medium"
             icon={WarningDotIcon}
-            title="Not everything could be sent to your account"
+            title="Not everything could be sent"
             body={`${formatEntitiesCountsWithNumbers(unsent)} would be lost.`}
           />
         )}
