@@ -7,8 +7,12 @@ import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
+import { Host } from "#shared/records/host.ts";
 import { freePort } from "#testing/free-port.ts";
+import { pullCable } from "#testing/pull-cable.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import type { SshServiceProvider } from "./ssh-service-provider.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
 
@@ -229,4 +233,23 @@ test("a host is reached through a SOCKS proxy, here the end of another forward",
   const { data } = await provider.exec(connection, "echo $SSH_CONNECTION");
   assert.match(data, new RegExp(` ${sshd.port}\n$`));
   assert.deepEqual(ends, ["disconnected"]);
+});
+
+test("a host behind two others knows when the line to the first one is dead", async (t) => {
+  const provider = makeSshProvider(t);
+  const [first, second, target] = await Promise.all([startTestHost(t), startTestHost(t), startTestHost(t)]);
+  const { port } = await startTcpRelay(t, first.sshd.port);
+  const lines = gatherSockets(t, port);
+  const way = [
+    new Host({ ...first.host, ssh_config: { ...first.host.ssh_config, port } } as never),
+    ...[second, target].map(({ host }) => new Host(host)),
+  ];
+  const { connection } = testConnection(t, new Host({ ...target.host, connectionPath: way } as never));
+  const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort: target.sshd.port } as const;
+  const { handle } = await open(provider, connection, rule);
+  assert.equal(await handle!.isLineDead!(), false);
+  pullCable(t, lines[0]!);
+  const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
+  t.after(() => client.destroy());
+  await untilEqual(() => handle!.isLineDead!(), true);
 });
