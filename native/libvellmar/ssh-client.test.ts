@@ -103,7 +103,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
   const attempts = [
     { username: "away", authInteractiveCallback },
-    // The server may as well be unable to check the password at the moment.
+    // Most servers do not say that they wait for their user.
     { password: "right" },
     // Nobody has to confirm a key, or a password that has not arrived: the line is dead.
     { keys },
@@ -123,7 +123,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
   const ends = (await Promise.all(attempts)).map(({ message, isLoginRefused }) => [message, isLoginRefused]);
   const silence = "The server does not answer";
-  assert.deepEqual(ends, [[silence, true], ...Array(5).fill([silence, false])]);
+  assert.deepEqual(ends, [...Array(2).fill([silence, true]), ...Array(4).fill([silence, false])]);
   assert.deepEqual(notices.sort(), [false, true]);
 });
 

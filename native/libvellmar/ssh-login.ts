@@ -54,6 +54,9 @@ export interface LoginOptions extends LoginCallbacks {
 /** How a login has ended that the server has neither accepted nor refused in the proper way. */
 type LoginEnd = "the server has said why" | "the server has hung up" | "the line was lost";
 
+/** A server that is starting up hangs up sooner. One that waits for its user does so after 20 seconds or more. */
+const SHORTEST_WAIT_MS = 10_000;
+
 const knownMethods = ["publickey", "password", "keyboard-interactive"];
 
 /** One login. It tries the "none" method, the keys, the stored password, and then what the user chooses. */
@@ -74,6 +77,8 @@ export class Login {
   #hasAnsweredQuestions = true;
   /** What the server judges at this moment. */
   #judged: Credential | undefined;
+  /** Since when, on the clock of `performance`. */
+  #judgedSince = 0;
   #hasRefusedSecret = false;
   #readNotes = bannerReader();
 
@@ -117,16 +122,17 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
-    // The next attempt would only ask a user who is away for another confirmation. Without a word, the server's own check
-    // of the password may just as well hang, and work again later.
-    if (this.isLeftToUser && this.hasNotes) return true;
+    // The next attempt would only ask a user who is away for another confirmation, again and again. Most servers say
+    // nothing of that, so a check of the password that hangs looks the same.
+    if (this.isLeftToUser) return true;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
     if (!this.#judged) return isRefused;
     // "Too many authentication failures" takes the place of the last verdict. Other servers only hang up after too many
     // keys; while they judge the first password, that may just as well mean that they are starting up.
     if (end === "the server has said why") return true;
-    return end === "the server has hung up" && this.#judged === "the key" && isRefused;
+    if (end === "the line was lost") return false;
+    return this.#judged === "the key" ? isRefused : performance.now() - this.#judgedSince > SHORTEST_WAIT_MS;
   }
 
   async #ask(methods: string[]): Promise<LoginMethod | undefined> {
@@ -153,7 +159,7 @@ export class Login {
   }
 
   async #answerQuestions(): Promise<boolean> {
-    let reply = await this.#steps.tryQuestions();
+    let reply = await this.#judge("the answer", this.#steps.tryQuestions());
     this.#hasAnsweredQuestions = false;
     while (typeof reply === "object" && "prompts" in reply) {
       const { name, instruction, prompts } = reply;
@@ -163,7 +169,6 @@ export class Login {
         this.#hasAnsweredQuestions = true;
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
-        this.#judged = "the answer";
       } else {
         // Such as a link that the user has to open.
         const notes = this.#readNotes(`${name}\n${instruction}`);
@@ -172,8 +177,7 @@ export class Login {
           this.#options.logger.user(line);
         }
       }
-      reply = await this.#steps.answerQuestions(answers);
-      this.#judged = undefined;
+      reply = await this.#judge("the answer", this.#steps.answerQuestions(answers));
     }
     return this.#passes(reply, this.#hasAnsweredQuestions ? "the answer" : undefined);
   }
@@ -209,9 +213,7 @@ export class Login {
       signature = key.sign(data, signatureAlgorithm);
     } else {
       // Offer the key first, so that the user need not touch a device for a key that the server does not want.
-      this.#judged = "the key";
-      const reply = await this.#steps.offerKey(algorithm, publicKey);
-      this.#judged = undefined;
+      const reply = await this.#judge("the key", this.#steps.offerKey(algorithm, publicKey));
       if (reply !== "key accepted") return this.#passes(reply, "the key");
       signature = await this.#options.authSignCallback(data);
       if (signature.length === 0) {
@@ -226,9 +228,7 @@ export class Login {
 
   async #passes(attempt: LoginVerdict | Promise<LoginVerdict>, credential?: Credential): Promise<boolean> {
     const { logger, verdictCallback } = this.#options;
-    this.#judged = credential;
-    const verdict = await attempt;
-    this.#judged = undefined;
+    const verdict = await this.#judge(credential, attempt);
     this.hasNotes = false;
     const isAccepted = verdict === "success" || verdict.isPartial;
     if (verdict !== "success") this.#refusal = verdict;
@@ -243,6 +243,14 @@ export class Login {
       verdictCallback(judged, isAccepted);
     }
     return verdict === "success";
+  }
+
+  async #judge<Reply>(credential: Credential | undefined, reply: Reply | Promise<Reply>): Promise<Reply> {
+    this.#judged = credential;
+    this.#judgedSince = performance.now();
+    const answer = await reply;
+    this.#judged = undefined;
+    return answer;
   }
 
   /** The methods that the server would take now. */

@@ -195,8 +195,8 @@ test("a login that would only be refused again is told from one that was cut, ho
   const provider = makeSshProvider(t);
   const stranger = { ssh_key: { private_key: makeSshKey(t, "ed25519").privateKey } };
   const saved = { password: "saved" };
-  type Method = "publickey" | "password";
-  type End = "hangs up" | "is reset" | "disconnects";
+  type Method = "publickey" | "password" | "keyboard-interactive";
+  type End = "hangs up" | "hangs up late" | "is reset" | "disconnects";
   type Moment = Method | "question" | "next password";
   const cases: [identity: Init<IdentityFields>, end: End, moment: Moment, isRefused: boolean][] = [
     [saved, "hangs up", "next password", true],
@@ -212,6 +212,10 @@ test("a login that would only be refused again is told from one that was cut, ho
     [{ ...stranger, ...saved }, "hangs up", "password", false],
     [{ ...stranger, ...saved }, "is reset", "password", false],
     [stranger, "is reset", "publickey", false],
+    [stranger, "is reset", "keyboard-interactive", false],
+    // It has waited for a confirmation as long as it lets anybody log in.
+    [saved, "hangs up late", "password", true],
+    [{}, "hangs up late", "keyboard-interactive", true],
   ];
   for (const [identity, end, moment, isRefused] of cases) {
     let finish = () => {};
@@ -220,13 +224,15 @@ test("a login that would only be refused again is told from one that was cut, ho
       onLogin(attempt, { client, socket }) {
         finish = () => {
           if (end === "is reset") return void socket.resetAndDestroy();
+          const now = performance.now();
+          if (end === "hangs up late") t.mock.method(performance, "now", () => now + 20_000);
           const protocol = (client as unknown as { _protocol: { disconnect(reason: number): void } })
             ._protocol;
           if (end === "disconnects") protocol.disconnect(2);
           socket.end();
         };
         if (attempt.method === moment || isNext) finish();
-        else attempt.reject(["publickey", "password"]);
+        else attempt.reject(["publickey", moment === "keyboard-interactive" ? moment : "password"]);
       },
     });
     const { connection, failures } = testConnection(t, testHost(port, { identity }), {
@@ -239,6 +245,7 @@ test("a login that would only be refused again is told from one that was cut, ho
     await assert.rejects(openShell(provider, connection));
     const label = `${Object.keys(identity).join(" and ")}: the server ${end} at the ${moment}`;
     assert.deepEqual([failures.length, failures[0]?.isLoginRefused], [1, isRefused], label);
+    t.mock.restoreAll();
   }
 });
 

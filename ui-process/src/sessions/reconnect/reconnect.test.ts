@@ -339,25 +339,23 @@ test("a dropped terminal shows the link by which its user has to confirm the nex
   await connectionFlow(page).getByText("Open https://login.example").waitFor();
 });
 
-test("a terminal whose server is silent for long without a word is tried again", async (t) => {
+test("a dropped terminal keeps its text on screen while the server of its next login is silent without a word", async (t) => {
   const lines: DeviceLine[] = [];
   const device = await startSshDevice(t, {
     onLogin(attempt, line) {
       lines.push(line);
-      if (lines.length !== 2) attempt.accept();
+      if (lines.length === 1) attempt.accept();
     },
   });
   const page = await startOnDevice(t, device.port);
   lines[0]!.socket.destroy();
   await untilEqual(() => lines.length, 2);
-  await page.evaluate(() => {
+  const isCovered = await page.evaluate(() => {
     const [controller] = singletonsForUi.controllerMap.values();
     controller!.mediator.currentConnection!.delegate.onUserAwaited(false);
+    return controller!.isCovered;
   });
-  const notice = page.getByText("1 session is disconnected");
-  await notice.waitFor({ state: "hidden" });
-  lines[1]!.socket.destroy();
-  await notice.waitFor();
+  assert.equal(isCovered, false);
 });
 
 test("a session that is lost as soon as it has opened comes back by itself, but only once", async (t) => {
