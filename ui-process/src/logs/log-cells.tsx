@@ -71,6 +71,8 @@ export function LogActorCell({ log }: CellProps) {
   const ownDeviceName = useSelector(deviceNameSelector);
   const avatars = useSelector(avatarsSelector);
   const { hostName } = getEnvironment();
+  // Only an entry that no account has yet was surely made on this computer.
+  const deviceName = device?.name || (log.device ? undefined : (actor && ownDeviceName) || hostName);
   if (!actor) {
     return (
       <td className={classes.cell}>
@@ -79,8 +81,7 @@ export function LogActorCell({ log }: CellProps) {
           color="var(--border-light)"
           letter={<NoAccountIcon />}
         />
-        {/* Somebody who has left the team did not connect from this computer. */}
-        <Lines title="No account" detail={device?.name || hostName} />
+        <Lines title="No account" detail={deviceName} />
       </td>
     );
   }
@@ -90,7 +91,7 @@ export function LogActorCell({ log }: CellProps) {
       <span>{email}</span>
     </Tooltip>
   );
-  const place = [device?.ip_address, device?.name || ownDeviceName || hostName].filter(Boolean).join("・");
+  const place = [device?.ip_address, deviceName].filter(Boolean).join("・");
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps a click beside the text from opening the log
     <td
