@@ -236,10 +236,13 @@ const PAYLOAD_TOO_LARGE = 413;
 const isRefusal = (status: number) => status >= 400 && status <= 499 && status !== PAYLOAD_TOO_LARGE;
 
 /**
- * The service explains its refusals. A proxy or firewall on the way refuses with a page of its own, which tells nothing
- * of the session, the user's rights or what is stored.
+ * The service explains its refusals: in `detail`, or in a list for each wrong field. A proxy, gateway or firewall on the
+ * way refuses in its own words, which tell nothing of the session, the user's rights or what is stored.
  */
-const isServicesOwn = (response: CloudResponse) => attempt(() => parseJson(response)).ok;
+function isServicesOwn(response: CloudResponse): boolean {
+  const body = attempt(() => Object.entries(Object(parseJson(response))));
+  return body.ok && body.value.every(([name, text]) => name === "detail" || typeof text === "object");
+}
 
 /** What a proxy answers for a service that is down. */
 const isUnavailable = (status: number) => status >= 502 && status <= 504;

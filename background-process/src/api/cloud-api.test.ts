@@ -114,7 +114,8 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   // A proxy that refuses knows nothing of the user's session, rights and records.
   const events: string[] = [];
   for (const name of Object.values(ApiEventNames)) rubbish.api.on(name, () => events.push(name));
-  for (status of [401, 403, 404]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
+  for (body of ["no json", '{"message":"no Route matched"}'])
+    for (status of [401, 403, 404]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
   assert.deepEqual([events, rubbish.api.addresses.contact.isAnswering], [[], false]);
   // It knows what is too large for it, and the history then goes in smaller pieces.
   status = 413;
