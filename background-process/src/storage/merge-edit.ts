@@ -61,7 +61,9 @@ export function fieldsToKeep(
       kept[field] = ours[field] ?? null;
   }
   for (const [relation, into] of collection.syncedRelations) {
-    const isOurs = isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation]));
+    const isOurs =
+      isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
+      (hasOurVault && into === "identities" && staysBehind(collections, theirs, vault));
     const chosen = isOurs ? ours : theirs;
     const targets = referencesIn(chosen[relation]).flatMap((each) => collections[into].findById(each) ?? []);
     const isInForce = (target: SyncModel) =>
@@ -76,9 +78,9 @@ export function fieldsToKeep(
       kept[relation] = null;
       continue;
     }
-    if (parts.has(relation) && (hasOurVault || (hasMoved && isOurs))) {
+    if (hasOurVault || (hasMoved && isOurs)) {
       const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
-      for (const target of left) {
+      for (const target of left.filter((each) => parts.has(relation) || isSharedLogin(each))) {
         if (into === "proxies") moveLogin(collections, target, vault);
         collections[into].save(target, vault);
       }
@@ -93,11 +95,21 @@ export function fieldsToKeep(
   return kept;
 }
 
+/** Whether others have chosen a Keychain identity that does not follow into this vault: what we use there counts on. */
+function staysBehind(collections: Collections, theirs: StoredRow, vault: Partial<StoredRow>): boolean {
+  const identity = collections.identities.findById(theirs.identity as Reference | null)?.attributes;
+  return Boolean(identity?.is_visible) && vaultKeyOf(identity!) !== null && !sameVault(identity!, vault);
+}
+
+/** A login that was typed in for one owner, with whom it is shared. */
+const isSharedLogin = ({ collection: { name }, attributes }: SyncModel) =>
+  name === "identities" && !attributes.is_visible && vaultKeyOf(attributes) !== null;
+
 /** A login that a proxy has for itself, and that was shared with it, goes along. */
 function moveLogin(collections: Collections, proxy: SyncModel, vault: Partial<StoredRow>): void {
   const login = findTarget(collections, proxy, "identity");
-  const isShared = login && !login.attributes.is_visible && vaultKeyOf(login.attributes) !== null;
-  if (isShared && sameVault(login.attributes, proxy.attributes)) collections.identities.save(login, vault);
+  if (login && isSharedLogin(login) && sameVault(login.attributes, proxy.attributes))
+    collections.identities.save(login, vault);
 }
 
 /**

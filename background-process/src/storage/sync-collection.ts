@@ -131,10 +131,15 @@ export class SyncCollection extends RecordCollection {
     // The service may have a new record in the form in which it was last sent.
     const base = edit.base ?? (former.id ? former : this.#unanswered.get(former.local_id));
     if (!base) return { ...row, edit: { ...edit, wasPersonal }, edited: { time } };
-    const changes = findChanges(this, former, row as StoredRow).map((field) => [field, time]);
-    const edited = withChanges(editTimesOf(former), time, Object.fromEntries(changes));
+    const isMove = !sameVault(former, row as StoredRow);
+    // A copy that takes the place of an identity in another vault is nobody's choice of a login.
+    const changes = findChanges(this, former, row as StoredRow).filter(
+      (field) => !isMove || field !== "identity",
+    );
+    const times = Object.fromEntries(changes.map((field) => [field, time]));
+    const edited = withChanges(editTimesOf(former), time, times);
     const next = { ...edit, wasPersonal, base: toBase(base) };
-    if (sameVault(former, row as StoredRow)) return { ...row, edit: next, edited };
+    if (!isMove) return { ...row, edit: next, edited };
     const move = drawMark();
     return { ...row, edit: { ...next, moves: [...(edit.moves ?? []), move] }, edited: { ...edited, move } };
   }

@@ -197,24 +197,43 @@ test("records whose move is refused come back with the login, the jump host and 
   }
 });
 
-test("a team keeps the login and the tags of a host whose move to another of its vaults is refused", async (t) => {
+test("a refused move leaves a host its login and its tags in its own vault, also if the role is lowered during the push", async (t) => {
   const service = await startTestCloud(t);
   const { owner, add: join } = await startTeam(t, service);
   const bob = await join("bob");
-  for (const role of ["Member", null] as const) {
-    const label = `role ${role}`;
+  const { api } = bob.facade;
+  for (const [from, role, isDuringPush] of [
+    ["Team", "Member", false],
+    ["Team", null, false],
+    ["Team", "Member", true],
+    ["Personal", "Member", false],
+    ["Personal", null, false],
+  ] as const) {
+    const label = `from ${from} to role ${role}${isDuringPush ? " during the push" : ""}`;
+    const place = from === "Team" ? owner.inVault(from) : PERSONAL_VAULT_TARGET_STATE;
     await owner.createVault(label, [owner, "Editor"], [bob, "Editor"]);
-    await add(owner, label, owner.inVault("Team"));
-    await owner.sync();
     await bob.catchUp();
+    // The service refuses a push with new tags as a whole.
+    const tags = isDuringPush ? [] : ["eu"];
+    await bob.store.setHost(makeHost(label).clone({ ...sharing(place), tags }));
+    await bob.sync();
     await moveRecords(bob.store, bob.inVault(label), [find(bob, label)]);
-    await owner.setRole(label, bob, role);
+    const { sync } = api;
+    if (!isDuringPush) await owner.setRole(label, bob, role);
+    else {
+      t.mock.method(api, "sync").mock.mockImplementationOnce(async (...request) => {
+        await owner.setRole(label, bob, role);
+        return sync.apply(api, request);
+      });
+    }
     for (const user of [bob, owner]) await user.sync();
-    for (const user of [bob, owner]) {
-      const { encrypted_with, ssh_config, tags } = find(user, label);
-      const { encrypted_with: key } = owner.inVault("Team");
-      const login = ssh_config?.identity?.password;
-      assert.deepEqual([encrypted_with, login, tags], [key, "secret of a host", ["eu"]], label);
+    for (const user of from === "Team" ? [bob, owner] : [bob]) {
+      const host = find(user, label);
+      const links = user.store.collections.taghosts.findReferring("host", host);
+      const login = host.ssh_config?.identity?.password;
+      assert.deepEqual([login, host.tags], ["secret of a host", tags], label);
+      for (const { encrypted_with } of [host, ...links.map(({ attributes }) => attributes)])
+        assert.equal(encrypted_with ?? null, place.encrypted_with, label);
     }
     assert.equal(bob.facade.store.syncApiService.hasUnsyncedEntities(), false);
   }

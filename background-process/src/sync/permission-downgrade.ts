@@ -1,10 +1,10 @@
 import { logger } from "#shared/logger/logger.ts";
-import { PERSONAL_VAULT_TARGET_STATE, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import { subjectOf } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
+import type { SyncModel } from "../storage/sync-model.ts";
 import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
 const placeRelations: Partial<Record<CollectionName, [relation: string, into: CollectionName]>> = {
@@ -37,7 +37,6 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     canView(run, attributes) ? "viewOnly" : "unseen",
   );
   store.database.transaction(() => {
-    keepReplaced(store, run, refused);
     for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
     for (const model of returning) {
       if (isSharedLink(model) || isAboutTeamRecord(store, model)) model.collection.hardDestroy([model]);
@@ -55,39 +54,15 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
   });
 }
 
-/**
- * A record whose move from one shared vault to another is refused stays where it was, and so must its login and its tags. To
- * the user's device, these are deleted, since the move was to bring new links to them. A personal record takes the new ones
- * back, unless their vault cannot be viewed any more.
- */
-function keepReplaced({ collections }: Store, run: RunRights, refused: readonly SyncModel[]): void {
-  const links = [
-    ["ssh_config_identities_shared", "ssh_config"],
-    ["telnet_config_identities_shared", "telnet_config"],
-    ["taghosts", "host"],
-  ] as const;
-  for (const [name, relation] of links) {
-    const collection = collections[name];
-    const find = (row: StoredRow, each: string) =>
-      collections[relationsOf[name][each]!].findById(row[each] as Reference);
-    const owners = new Set(
-      refused
-        .filter((model) => model.collection === collection)
-        .map(({ attributes }) => find(attributes, relation)),
-    );
-    for (const row of owners.size > 0 ? collection.getDeletedRows() : []) {
-      const owner = find(row, relation);
-      const left = owner && owners.has(owner) && owner.attributes.edit?.base;
-      const isWhole = Object.keys(relationsOf[name]).every((each) => find(row, each));
-      const isReplaced = left && (vaultKeyOf(left) !== null || !canView(run, owner.attributes));
-      if (isReplaced && isWhole && sameVault(row, left)) collection.write({ ...row, status: "SYNCHRONIZED" });
-    }
-  }
-}
-
 /** The records that were personal before the user moved them, with the links and certificates that go with them. */
 function findReturning({ collections }: Store, refused: readonly SyncModel[]): Set<SyncModel> {
-  const returning = new Set(refused.filter(({ attributes }) => attributes.edit?.wasPersonal));
+  // The tags of a known host come back with it, and would be garbage without their label until then.
+  const isOnKnownHost = ({ collection, attributes }: SyncModel) =>
+    collection.name === "tags" &&
+    collections.taghosts.findReferring("tag", attributes).some((link) => link.hasRemoteId());
+  const returning = new Set(
+    refused.filter((model) => model.attributes.edit?.wasPersonal || isOnKnownHost(model)),
+  );
   const known = new Set(refused);
   const takeAlong = (owner: SyncModel, relation: string) => {
     const into = relationsOf[owner.collection.name][relation];

@@ -180,33 +180,53 @@ test("a host keeps its login, and another one stays deleted, when a move to anot
   }
 });
 
-test("a host keeps the login, or that of its proxy, which it gets on one device while another moves it", async (t) => {
+test("a host has the login, or that of its proxy, which one device chooses while another moves it", async (t) => {
+  // Which of two edits is the later one must not depend on the machine.
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
   const service = await startTestCloud(t);
   const { owner: here } = await startTeam(t, service);
   await here.createVault("Other", [here, "Editor"]);
   const there = await Teammate.signIn(t, service, here.email);
-  const identity = { is_visible: false, username: "root", password: "secret" };
-  const gifts = { login: { identity }, proxy: { proxy: { hostname: "proxy", port: 8080, identity } } };
   const place = { ...here.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
-  const cases = Object.entries(gifts).flatMap(([name, gift]) =>
-    [here, there].map((first) => ({
-      label: `${name}, first ${first === here ? "moved" : "given"}`,
-      gift,
-      first,
-    })),
-  );
-  for (const { label, gift, first } of cases) {
-    await here.store.setHost(new Host({ ...place, label, ssh_config: {} }));
-    for (const device of [here, there]) await device.sync();
-    const find = ({ store }: Teammate) => store.getHosts().find((host) => host.label === label)!;
-    await moveRecords(here.store, here.inVault("Other"), [find(here)]);
-    await there.store.setHost(find(there).clone({ ssh_config: { ...find(there).ssh_config, ...gift } }));
-    for (const device of [first, here, there, here]) await device.sync();
-    for (const device of [here, there]) {
-      const { encrypted_with, ssh_config } = find(device);
-      const login = ssh_config?.identity ?? ssh_config?.proxy?.identity;
-      const { encrypted_with: key } = here.inVault("Other");
-      assert.deepEqual([encrypted_with, login?.password, login?.encrypted_with], [key, "secret", key], label);
+  const keychain = new Identity({ ...place, is_visible: true, username: "deploy", password: "Keychain" });
+  await here.store.setIdentity(keychain);
+  const typed = (password: string) => new Identity({ is_visible: false, username: "root", password });
+  const changes: [name: string, former: () => Identity | null, chosen: () => object, password?: string][] = [
+    ["first", () => null, () => ({ identity: typed("new") }), "new"],
+    ["of a proxy", () => null, () => ({ proxy: { hostname: "proxy", identity: typed("new") } }), "new"],
+    ["other", () => typed("former"), () => ({ identity: typed("new") }), "new"],
+    ["not from the Keychain", () => keychain, () => ({ identity: typed("new") }), "new"],
+    ["none", () => keychain, () => ({ identity: null })],
+  ];
+  for (const [name, former, chosen, password] of changes) {
+    for (const isMoveFirst of [false, true]) {
+      const label = `${name}, ${isMoveFirst ? "moved" : "chosen"} first`;
+      await here.store.setHost(new Host({ ...place, label, ssh_config: { identity: former() } }));
+      for (const device of [here, there]) await device.sync();
+      const find = ({ store }: Teammate) => store.getHosts().find((host) => host.label === label)!;
+      const passMinute = () => t.mock.timers.setTime(Date.now() + 60_000);
+      const choose = async () => {
+        passMinute();
+        const ssh_config = { ...find(there).ssh_config, ...chosen() };
+        await there.store.setHost(find(there).clone({ ssh_config }));
+        await there.sync();
+      };
+      if (!isMoveFirst) await choose();
+      passMinute();
+      await moveRecords(here.store, here.inVault("Other"), [find(here)]);
+      await here.sync();
+      if (isMoveFirst) await choose();
+      for (const device of [here, there]) await device.sync();
+      for (const device of [here, there]) {
+        const { encrypted_with, ssh_config } = find(device);
+        const login = ssh_config?.identity ?? ssh_config?.proxy?.identity;
+        const { encrypted_with: key } = here.inVault("Other");
+        assert.deepEqual(
+          [encrypted_with, login?.password, login?.encrypted_with],
+          [key, password, password && key],
+          label,
+        );
+      }
     }
   }
 });

@@ -1,4 +1,4 @@
-import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
+import type { VaultConfig } from "#shared/records/vault.ts";
 import type { CollectionName } from "../collections.ts";
 import type { ConfigKey } from "../login-links.ts";
 import type { RecordDatabase } from "../record-database.ts";
@@ -21,7 +21,7 @@ export class ConfigIdentitiesRepository extends EntityRepository {
    */
   link(config: Reference, identity: Reference, vault: VaultConfig, former: SyncModel | undefined): void {
     const links = this.filterBasedOn(this.configKey, config);
-    const link = links.find((each) => each === former && sameVault(each.attributes, vault));
+    const link = links.find((each) => each === former);
     this.deleteAllInArray(links.filter((each) => each !== link));
     const { local_id = null } = link?.attributes ?? {};
     this.save({ local_id }, { [this.configKey]: config, identity, ...vault });

@@ -1,9 +1,7 @@
-import { invariant } from "#shared/invariant.ts";
 import type { HostFields } from "#shared/records/host.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import type { RecordDatabase } from "../record-database.ts";
-import type { Reference, StoredReference } from "../reference.ts";
-import type { Fields } from "../sync-model.ts";
+import type { Reference } from "../reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 import type { TagsRepository } from "./tags-repository.ts";
 
@@ -16,46 +14,25 @@ export class TagHostsRepository extends EntityRepository {
     this.#tags = tags;
   }
 
-  getTagsByHost(host: Reference): string[] {
-    const labels = this.filterBasedOn("host", host).flatMap(({ attributes }) => {
-      const tag = this.#tags.get(attributes.tag as Reference);
-      return tag ? (tag.label as string) : [];
-    });
-    return [...new Set(labels)];
-  }
-
-  /** Brings the links in line with the host's tags and vault. */
+  /**
+   * Brings the links in line with the host's tags and vault. They follow the host as the records that they are, so that the
+   * service gives them back together with a host that it does not let go.
+   */
   saveForHost(host: HostFields): void {
-    const wanted = new Set(host.tags);
+    const vault = applyVaultConfig(host);
+    const missing = new Set(host.tags);
     this.database.transaction(() => {
-      this.removeTagsForHost(
-        host,
-        this.getTagsByHost(host).filter((label) => !wanted.has(label)),
-      );
-      const present = new Set(this.getTagsByHost(host));
-      for (const label of wanted.difference(present)) {
-        this.getOrCreateRelation(host, this.#tags.getOrCreateTag(label, applyVaultConfig(host)));
+      for (const link of this.filterBasedOn("host", host)) {
+        const label = this.#tags.get(link.attributes.tag as Reference)?.label as string | undefined;
+        const isInPlace = sameVault(link.attributes, vault);
+        // The tag itself may not have been received yet.
+        if (label === undefined ? !isInPlace : !host.tags.includes(label)) this.deleteAllInArray([link]);
+        else if (!isInPlace)
+          this.collection.save(link, { tag: this.#tags.getOrCreateTag(label!, vault), ...vault });
+        missing.delete(label!);
       }
+      for (const label of missing)
+        this.save({ local_id: null }, { host, tag: this.#tags.getOrCreateTag(label, vault), ...vault });
     });
-  }
-
-  /** Makes sure that the host has the tag. */
-  getOrCreateRelation(host: HostFields, tag: StoredReference): void {
-    invariant(tag.local_id);
-    const links = this.filterBasedOn("host", host);
-    if (links.some(({ attributes }) => (attributes.tag as StoredReference | null)?.local_id === tag.local_id))
-      return;
-    this.save({ local_id: null }, { host, tag, ...applyVaultConfig(host) });
-  }
-
-  /** Also removes links that stayed in a vault that the host has left. */
-  removeTagsForHost(host: HostFields, labels: readonly string[]): void {
-    const removed = new Set(labels);
-    const isRemoved = ({ tag }: Fields) => removed.has(this.#tags.get(tag as Reference)?.label as string);
-    this.deleteAllInArray(
-      this.filterBasedOn("host", host).filter(
-        ({ attributes }) => !sameVault(attributes, host) || isRemoved(attributes),
-      ),
-    );
   }
 }
