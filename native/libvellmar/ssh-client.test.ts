@@ -32,6 +32,7 @@ const defaults: SshClientOptions = {
   knownhostsCallback: async () => true,
   authInteractiveCallback: async () => undefined,
   keyboardInteractiveCallback: async () => [],
+  savedPasswordCallback: async () => true,
   authKeyStateCallback() {},
   verdictCallback() {},
   unusableKeyCallback() {},

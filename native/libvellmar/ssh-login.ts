@@ -33,6 +33,8 @@ export interface LoginCallbacks {
     instruction: string,
     prompts: { prompt: string; echo: boolean }[],
   ): Promise<string[] | LoginKey>;
+  /** Whether to send the saved password. */
+  savedPasswordCallback(): Promise<boolean>;
   authKeyStateCallback(index: number, state: "processing" | "failed"): void;
   /** Called before the next question, which can tell the user why it comes. */
   verdictCallback(credential: Credential, isAccepted: boolean): void;
@@ -102,7 +104,8 @@ export class Login {
         isIn = await this.#tryKey(key);
         if (!isIn && !this.#refusal.isPartial) this.#options.authKeyStateCallback(index, "failed");
       } else if (password !== "" && methods.includes("password")) {
-        isIn = await this.#passes(this.#steps.tryPassword(password), "the saved password");
+        if (await this.#options.savedPasswordCallback())
+          isIn = await this.#passes(this.#steps.tryPassword(password), "the saved password");
         password = "";
       } else {
         const choice = await this.#ask(methods);

@@ -19,6 +19,7 @@ import {
 } from "#shared/connecting/login-prompts.ts";
 import { chooseSshKey } from "./choose-ssh-key.ts";
 import type { DeviceSignatures } from "./device-signatures.ts";
+import { trySavedPassword } from "./try-saved-password.ts";
 
 /** Answers the server's questions in one login attempt, from stored credentials or by asking the user. */
 export class AuthenticationAnswers implements LoginCallbacks {
@@ -39,6 +40,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
   /** What the server has refused since the user was last asked, and why a key was not even offered to it. */
   #refused = new Set<Credential>();
   #keyFailure = "";
+  #isPasswordSpared = false;
+  readonly #begunAt = performance.now();
+  #hasEnded = false;
+  /** Set while the server judges the saved password. */
+  #reportPassword: ((isAccepted?: boolean) => void) | undefined;
   #hasSentPassword = false;
   #hasSentNamedPassword = false;
 
@@ -83,7 +89,22 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.currentKey = this.#flow.handleAuthKeyState(index, state) ?? this.currentKey;
   }
 
+  async savedPasswordCallback(): Promise<boolean> {
+    const username = this.#connection.username ?? "";
+    this.#reportPassword = await trySavedPassword(username, this.#password, this.#begunAt);
+    if (this.#hasEnded) this.#judgePassword();
+    this.#isPasswordSpared = !this.#reportPassword;
+    return !this.#isPasswordSpared;
+  }
+
+  /** The login is over, perhaps in place of a verdict. */
+  end(isRefused = false): void {
+    this.#hasEnded = true;
+    this.#judgePassword(isRefused ? false : undefined);
+  }
+
   verdictCallback(credential: Credential, isAccepted: boolean): void {
+    this.#judgePassword(isAccepted);
     this.#judgeAnswers(isAccepted);
     if (isAccepted) return;
     if (credential !== "the key") this.#connection.delegate.onSecretRefused();
@@ -141,6 +162,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
     prompts: KeyboardInteractivePrompt[],
   ): Promise<string[] | LoginKey> {
     this.#hasAnsweredByItself = false;
+    // Some servers ask again at once. Otherwise this one judges other answers from now on, too.
+    const isAskedAgain = prompts.some(
+      ({ prompt }) => isPasswordPrompt(prompt) || isNamedPasswordPrompt(prompt),
+    );
+    this.#judgePassword(isAskedAgain ? false : undefined);
     const known = prompts.length === 1 ? await this.#knownAnswer(prompts[0]!.prompt) : undefined;
     if (known !== undefined) return [known];
     const isInterruptible = this.#interruptibleWithPublickey;
@@ -170,15 +196,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
       );
     }
     if (!this.#password) return undefined;
-    if (isPasswordPrompt(prompt) && !this.#hasSentPassword) {
-      this.#hasSentPassword = this.#hasAnsweredByItself = true;
-      return this.#password;
-    }
-    if (isNamedPasswordPrompt(prompt) && !this.#hasSentNamedPassword) {
-      this.#hasSentNamedPassword = this.#hasAnsweredByItself = true;
-      return this.#password;
-    }
-    return undefined;
+    if (isPasswordPrompt(prompt) && !this.#hasSentPassword) this.#hasSentPassword = true;
+    else if (isNamedPasswordPrompt(prompt) && !this.#hasSentNamedPassword) this.#hasSentNamedPassword = true;
+    else return undefined;
+    this.#hasAnsweredByItself = await this.savedPasswordCallback();
+    return this.#hasAnsweredByItself ? this.#password : undefined;
   }
 
   async #chooseKey(
@@ -196,6 +218,11 @@ export class AuthenticationAnswers implements LoginCallbacks {
     return this.currentKey && { method: "publickey", key: this.currentKey };
   }
 
+  #judgePassword(isAccepted?: boolean): void {
+    this.#reportPassword?.(isAccepted);
+    this.#reportPassword = undefined;
+  }
+
   #judgeAnswers(areAccepted: boolean): void {
     if (this.#isUsersAnswer) this.#connection.delegate.onAnswersJudged(areAccepted ? "accepted" : "refused");
     this.#isUsersAnswer = false;
@@ -204,9 +231,14 @@ export class AuthenticationAnswers implements LoginCallbacks {
   /** Why the user is asked, unless nothing has been refused. */
   #takeRefusal(): string | undefined {
     const refused = [...this.#refused].join(" and ");
-    const reasons = [this.#keyFailure, refused && `The server hasn't accepted ${refused}.`];
+    const reasons = [
+      this.#keyFailure,
+      refused && `The server hasn't accepted ${refused}.`,
+      this.#isPasswordSpared && "Other servers have just refused the saved password.",
+    ];
     this.#refused.clear();
     this.#keyFailure = "";
+    this.#isPasswordSpared = false;
     return reasons.filter(Boolean).join(" ") || undefined;
   }
 }

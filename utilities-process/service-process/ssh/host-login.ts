@@ -266,6 +266,7 @@ export class HostLogin {
       knownhostsCallback: (...check) => answers.knownhostsCallback(...check),
       authInteractiveCallback: (methods) => answers.authInteractiveCallback(methods),
       keyboardInteractiveCallback: (...question) => answers.keyboardInteractiveCallback(...question),
+      savedPasswordCallback: () => answers.savedPasswordCallback(),
       authKeyStateCallback: (...state) => answers.authKeyStateCallback(...state),
       verdictCallback: (...verdict) => answers.verdictCallback(...verdict),
       unusableKeyCallback: (reason) => answers.unusableKeyCallback(reason),
@@ -285,8 +286,12 @@ export class HostLogin {
         delegate.onAnswersJudged("logged in");
         this.#ready.resolve();
       },
-      disconnectCallback: () => this.#farewell(delegate),
+      disconnectCallback: () => {
+        answers.end();
+        this.#farewell(delegate);
+      },
       errorCallback: (error) => {
+        answers.end(error.isLoginRefused);
         if (this.#isCancelled) return this.#farewell(delegate);
         if (error.isTurnedAway && this.#retries < MOST_RETRIES) return this.#retry(flow);
         const { message, type: errorType, code: errorCode } = error;

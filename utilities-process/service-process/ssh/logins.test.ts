@@ -5,6 +5,8 @@ import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import type { AuthContext } from "ssh2";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import type { Init } from "#shared/records/base-entity.ts";
 import type { IdentityFields } from "#shared/records/identity.ts";
@@ -246,6 +248,62 @@ test("a login that would only be refused again is told from one that was cut, ho
     const label = `${Object.keys(identity).join(" and ")}: the server ${end} at the ${moment}`;
     assert.deepEqual([failures.length, failures[0]?.isLoginRefused], [1, isRefused], label);
     t.mock.restoreAll();
+  }
+});
+
+test("many servers that count wrong passwords for one account are not all sent an outdated one", async (t) => {
+  const provider = makeSshProvider(t);
+  let refusals = 0;
+  const startServers = (method: "password" | "keyboard-interactive", isRight: (server: number) => boolean) =>
+    Promise.all(
+      Array.from({ length: 8 }, async (_, server) => {
+        const judge = async (attempt: AuthContext, password: string) => {
+          // As long as a server takes to refuse one.
+          await delay(200);
+          if (password === "new" || isRight(server)) return attempt.accept();
+          refusals++;
+          attempt.reject([method]);
+        };
+        const { port } = await startSshDevice(t, {
+          onLogin(attempt) {
+            if (attempt.method !== method) attempt.reject([method]);
+            else if (attempt.method === "password") void judge(attempt, attempt.password);
+            else if (attempt.method === "keyboard-interactive")
+              attempt.prompt("Password:", ([password]) => void judge(attempt, password!));
+          },
+        });
+        return port;
+      }),
+    );
+  const askedAgain = /^The server hasn't accepted the saved password\.$/;
+  const spared = /^Other servers have just refused the saved password\.$/;
+  const cases: [Parameters<typeof startServers>, refusals: number, questions: number][] = [
+    [["password", () => false], 2, 8],
+    [["keyboard-interactive", () => false], 2, 8],
+    // A server of its own password keeps nobody from the others.
+    [["password", (server) => server !== 0], 1, 1],
+  ];
+  for (const [servers, expected, questions] of cases) {
+    refusals = 0;
+    const reasons: (string | undefined)[] = [];
+    const identity = { username: "ada", password: "old" };
+    const logins = (await startServers(...servers)).map((port) => {
+      const { connection } = testConnection(t, testHost(port, { identity }), {
+        requestAuthMethod(_methods, answer, reason) {
+          reasons.push(reason);
+          answer({ method: "password", password: "new" });
+        },
+        requestKeyboardInteractive(_name, _instruction, _canUseKey, _prompts, answer, _cancel, reason) {
+          reasons.push(reason);
+          answer([{ text: "new" }]);
+        },
+      });
+      return provider.login(connection);
+    });
+    for (const login of await Promise.all(logins)) login.release();
+    assert.deepEqual([refusals, reasons.length], [expected, questions]);
+    assert.equal(reasons.filter((reason) => askedAgain.test(reason!)).length, expected);
+    assert.equal(reasons.filter((reason) => spared.test(reason!)).length, questions - expected);
   }
 });
 
