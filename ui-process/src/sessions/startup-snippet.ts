@@ -10,6 +10,7 @@ import {
   setTerminalStartupContextRestorationState,
 } from "#shared/state/terminal-shell.ts";
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { needsPrompt } from "./script-typing.ts";
@@ -32,17 +33,24 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const isRunOnce = isForContext && startupSnippet.snippetOrigin === "snippetMultiExecution";
   if (!startupSnippet || (isRunOnce && hasRunOnce.has(mediator))) return void (yield* settle("skipped"));
   const session = mediator.currentConnection;
-  const loggedIn = canBeDevice(connection.protocol) ? untilLoggedIn(mediator) : true;
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
-  if (isRestoring || needsPrompt(startupSnippet.script)) yield* call(() => mediator.untilSetUp());
-  if (isRestoring) {
-    // Without shell integration, the command could be typed into a running program.
-    if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
-  }
-  const isLoggedIn = yield* call(() => loggedIn);
+  const setUp = isRestoring || needsPrompt(startupSnippet.script) ? mediator.untilSetUp() : undefined;
+  const isFree = yield* call(() =>
+    canBeDevice(connection.protocol)
+      ? untilLoggedIn(mediator, setUp)
+      : Promise.resolve(setUp).then(() => true),
+  );
   // The next session of the terminal runs the snippet itself.
-  if (!isLoggedIn || mediator.currentConnection !== session) return void (yield* settle("canceled"));
+  if (mediator.currentConnection !== session) return void (yield* settle("canceled"));
   if (isRunOnce) hasRunOnce.add(mediator);
+  // Without shell integration, the command could be typed into a running program.
+  if (isRestoring && !(isFree && mediator.isShellIntegrationSucceeded()))
+    return void (yield* settle("canceled"));
+  if (!isFree) {
+    const title = `The snippet in "${connection.displayLabel}" was not run`;
+    yield* put(failureNotice(title, "You had begun to type there before it."));
+    return void (yield* settle("canceled"));
+  }
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;

@@ -6,10 +6,11 @@ import { Snippet } from "#shared/records/snippet.ts";
 import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
 import { card } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
-import { saveHostAt, trustServer } from "#testing/saved-host.ts";
+import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { showSnippets } from "#testing/snippets.ts";
 import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 import { untilLoggedIn } from "./until-logged-in.ts";
 
@@ -19,7 +20,7 @@ test("a login that a server asks for in the terminal is over when it shows anoth
   const sessions: [what: string, printed: string[], isLoggedIn: boolean][] = [
     [
       "Linux",
-      ["\r\nweb login: ", "ada\r\n", "Password: ", "\r\nLast login: Mon Dec 28\r\n", "ada@web:~$ "],
+      ["\r\nweb login: ", "ada\r\n", "Password: ", "\r\nLast login: Mon Dec 28\r\nada@web:~$ "],
       true,
     ],
     [
@@ -50,14 +51,14 @@ test("a login that a server asks for in the terminal is over when it shows anoth
       onError: new Subject(),
     };
     let outcome: boolean | undefined;
-    const over = untilLoggedIn(session).then((result) => {
+    const over = untilLoggedIn(session, Promise.resolve()).then((result) => {
       outcome = result;
     });
     for (const text of printed) {
       assert.equal(outcome, undefined, what);
       if (text) session.onShellOutput.emit(text);
       t.mock.timers.tick(HOUR);
-      await Promise.resolve();
+      await setImmediate();
     }
     if (!isLoggedIn) session.onDisconnect.emit(undefined);
     await over;
@@ -65,34 +66,75 @@ test("a login that a server asks for in the terminal is over when it shows anoth
   }
 });
 
-test("a script does not get into the line that the user has begun at the prompt", async (t) => {
+test("a startup snippet makes way for whatever the user types at the prompt, until its shell is set up", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  for (const name of [undefined, "bash"]) {
-    const shell = Promise.withResolvers<string | undefined>();
+  const prompt = "ada@web:~$ ";
+  const cases: [what: string, shell: string | undefined, printed: string, keys: string, isFree: boolean][] = [
+    ["a line that has only begun", "bash", prompt, "r", false],
+    ["a line that may open another host", "bash", prompt, "ssh db\r", false],
+    ["a line that is typed ahead", "bash", "Last login: Mon Dec 28\r\n", "r", false],
+    ["a line on a device", undefined, "switch>", "s", false],
+    ["an empty line", "bash", prompt, "\r", true],
+    ["a password for a key, for which the shell asks at its start", "bash", "Password for key: ", "1", true],
+    ["a name, for which a device asks", undefined, "User Name:", "ada", true],
+  ];
+  for (const [what, shell, printed, keys, isFree] of cases) {
+    const setUp = Promise.withResolvers<void>();
     const onTypedData = new Subject<string>();
     const onShellOutput = new Subject<string>();
-    let isOver = false;
-    const over = untilLoggedIn({
-      getShell: () => shell.promise,
-      terminalApi: { onTypedData },
-      onShellOutput,
-      onDisconnect: new Subject(),
-      onError: new Subject(),
-    }).then(() => {
-      isOver = true;
+    let outcome: boolean | undefined;
+    const over = untilLoggedIn(
+      {
+        getShell: async () => shell,
+        terminalApi: { onTypedData },
+        onShellOutput,
+        onDisconnect: new Subject(),
+        onError: new Subject(),
+      },
+      setUp.promise,
+    ).then((result) => {
+      outcome = result;
     });
-    onShellOutput.emit("web>");
-    onTypedData.emit("r");
-    onShellOutput.emit("r");
-    shell.resolve(name);
+    onShellOutput.emit(printed);
     t.mock.timers.tick(3_600_000);
     await setImmediate();
-    assert.equal(isOver, false, name);
-    onTypedData.emit("\r");
-    onShellOutput.emit("\r\nweb>");
+    for (const key of keys.match(/.\r?|\r/g)!) {
+      onTypedData.emit(key);
+      onShellOutput.emit(key);
+    }
+    await setImmediate();
+    assert.equal(outcome, isFree ? undefined : false, what);
+    setUp.resolve();
+    await setImmediate();
+    onShellOutput.emit(`\r\n${prompt}`);
     t.mock.timers.tick(1000);
     await over;
+    assert.equal(outcome, isFree, what);
   }
+});
+
+test("half a line that is typed during the set-up of a remote shell does not run with its startup snippet", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page);
+  const { port } = await startTcpRelay(t, sshd.port, 300);
+  await trustServer(page, { ...sshd, port });
+  const snippet = new Snippet({ label: "Look", script: "cd /usr\necho $((6*7))" });
+  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+  await openHosts(page, await saveHost("far", { port, startup_snippet }));
+  await page.waitForFunction(() => singletonsForUi.mediatorPool.values().next().value);
+  await page.evaluate(() => {
+    const { onShellOutput, terminalApi } = [...singletonsForUi.mediatorPool.values()][0]!;
+    const stop = onShellOutput.subscribe((text) => {
+      if (!/[$#] /.test(text)) return;
+      stop();
+      terminalApi.type("echo begun");
+    });
+  });
+  await page.getByText('The snippet in "far" was not run').waitFor();
+  await untilTerminalSays(page, /[$#] echo begun$/);
+  await untilTerminalHasFocus(page);
+  await page.keyboard.press("Enter");
+  assert.doesNotMatch(await untilTerminalSays(page, /\nbegun\n.*[$#]\s*$/), /usr|42/);
 });
 
 test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {

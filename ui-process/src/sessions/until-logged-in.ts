@@ -12,7 +12,7 @@ interface Session {
   onError: Stream<unknown>;
 }
 
-const englishNames = "(?:login(?: as| id| name)?|user(?: ?(?:name|id))?|account(?: name)?)";
+const englishNames = "(?:(?<!last )login(?: as| id| name)?|user(?: ?(?:name|id))?|account(?: name)?)";
 /** What the name of a user is called in other languages, without the endings that vary. */
 const foreignNames = [
   "benutzer|anmeld|identifiant|utilisateur|connexion|usuari|usuário|nombre|utilizador|utente|gebruiker|brug[ae]r|bruk[ae]r",
@@ -41,10 +41,12 @@ const isForUser = (line: string) =>
 
 /**
  * A Telnet server asks for the login in the terminal, as some devices do even after that of SSH, and would take a script
- * for the answers. Settles when it turns out to be a shell, or asks for something else, and the user is not typing a
- * line there; the result is false if the session ends before that.
+ * for the answers. Settles when it has turned out to be a shell, or asks for something else, and is set up; where that
+ * matters, a shell has shown its prompt by then. The result is false if the session ends before that, or if the user has
+ * typed more than answers: the line that they have begun must not run with the script in it, and one that they have
+ * entered may have opened another host or a program.
  */
-export function untilLoggedIn(session: Session): Promise<boolean> {
+export function untilLoggedIn(session: Session, setUp?: Promise<void>): Promise<boolean> {
   return new Promise((resolve) => {
     const listeners = new DisposableStore();
     const end = (isLoggedIn: boolean) => {
@@ -52,28 +54,40 @@ export function untilLoggedIn(session: Session): Promise<boolean> {
       listeners.dispose();
       resolve(isLoggedIn);
     };
-    let rest = setTimeout(end, LONGEST_SILENCE_MS, true);
     let output = "";
-    let isTyping = false;
+    let isQuestion = isForUser;
+    let restAtPrompt = PROMPT_REST_MS;
+    /** What waits for an answer, which may be shown behind it. */
+    let question: string | undefined;
+    const endOnceSetUp = async () => {
+      await setUp;
+      if (question === undefined) end(true);
+    };
+    let rest = setTimeout(endOnceSetUp, LONGEST_SILENCE_MS);
     const takeOutput = (text: string) => {
       clearTimeout(rest);
       output = (output + text).slice(-KEPT_CHARACTERS);
-      if (text.includes("\n")) isTyping = false;
       const lastText =
         output
           .split(/[\r\n]+/)
           .map(lastLineOf)
           .findLast(Boolean) ?? "";
-      if (isTyping || isForUser(lastText)) return;
-      rest = setTimeout(end, lastLineOf(output) ? PROMPT_REST_MS : GREETING_REST_MS, true);
+      if (question === undefined || !lastText.startsWith(question))
+        question = isQuestion(lastText) ? lastText : undefined;
+      if (question !== undefined) return;
+      rest = setTimeout(endOnceSetUp, lastLineOf(output) ? restAtPrompt : GREETING_REST_MS);
     };
     const takeTyping = (keys: string) => {
-      clearTimeout(rest);
-      isTyping = !keys.endsWith("\r");
-      if (!isTyping) rest = setTimeout(end, LONGEST_SILENCE_MS, true);
+      if (keys !== "\r" && question === undefined) end(false);
     };
-    // A line that the user has begun by then must not run with the script in it.
-    void session.getShell().then((shell) => shell !== undefined && !isTyping && end(true));
+    void session.getShell().then((shell) => {
+      if (shell === undefined) return;
+      // What a shell runs at its start can ask for a password, but its prompt can look like the question for a name.
+      isQuestion = asksForSecret;
+      if (question !== undefined && !isQuestion(question)) question = undefined;
+      restAtPrompt = 0;
+      if (!setUp || lastLineOf(output)) void endOnceSetUp();
+    });
     listeners
       .add(session.terminalApi.onTypedData.subscribe(takeTyping))
       .add(session.onShellOutput.subscribe(takeOutput))
