@@ -282,6 +282,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
   /** Resolves to undefined while the keys of the user's vaults are unavailable. */
   async getAccessibleVaultKeyIds(profile: UserProfile): Promise<Set<number | null> | undefined> {
     const vaults = await this.synchronization.getVaultRoles(profile);
+    if (vaults?.status === "unknown state") throw vaults.reason;
     return vaults && "roles" in vaults ? new Set(vaults.roles?.keys()) : undefined;
   }
 

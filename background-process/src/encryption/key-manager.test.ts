@@ -133,8 +133,10 @@ test("the keys on the device are only used while the server holds the same ones"
   const device = await signedIn(server, ANN, { canManageTeam: true });
   const team = { canManageTeam: true };
 
-  server.failures.set("getKeyPair", 503);
-  assert.equal((await device.keys.getKeyRingStatus(ANN, team)).status, "unknown state");
+  for (const request of ["getVaultKeys", "getKeyPair"] as const) {
+    server.failures.set(request, 503);
+    assert.equal((await device.keys.getKeyRingStatus(ANN, team)).status, "unknown state");
+  }
   assert.deepEqual(await device.keys.getKeyRingStatus(ANN, null), { status: "no vaults" });
 
   // Only the personal key is missing: enabling sharing restores it instead of creating new keys.

@@ -1,6 +1,6 @@
 import { reLogin } from "#shared/actions/keys.ts";
 import type { AccessAnswer } from "#shared/cloud/team.ts";
-import { HttpError } from "#shared/errors.ts";
+import { HttpError, withCauses } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { type Err, err, ok, type Result } from "#shared/result.ts";
 import type { CredentialsStorage } from "./credentials-storage.ts";
@@ -86,7 +86,10 @@ export class KeyManager {
       const entries = await this.#obtainVaults(userId, keyPair.value, team);
       return { status: "has vaults", vaults: entries.mapValues(({ role }) => ({ role })) };
     } catch (reason) {
-      return { status: "vaults setup incomplete", reason };
+      const failure = withCauses(reason).find((each) => each instanceof HttpError);
+      return failure
+        ? { status: "unknown state", reason: failure }
+        : { status: "vaults setup incomplete", reason };
     }
   }
 

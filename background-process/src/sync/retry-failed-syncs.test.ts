@@ -8,7 +8,7 @@ import type { Action } from "#shared/actions/create-action.ts";
 import { RequestError } from "#shared/failure.ts";
 import { syncHistory } from "#shared/state/history.ts";
 import { type SyncFailure, sync } from "#shared/state/sync.ts";
-import { Teammate } from "#testing/team.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { retryFailedSyncs } from "./retry-failed-syncs.ts";
@@ -37,6 +37,16 @@ test("what a failed sync has left goes out though nothing else happens", { timeo
   service.answerNext("bulkAccount", 503);
   await assert.rejects(here.sync(), { status: 503 });
   await here.until(() => here.store.getHosts().length === 2);
+});
+
+test("a sync fails that cannot learn of the team's vaults, and says so", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner } = await startTeam(t, service);
+  for (const kind of ["does-not-block-ui", "sync-all-data"] as const) {
+    await owner.store.setHost(makeHost(kind));
+    service.answerNext("getVaultKeys", 503);
+    await assert.rejects(owner.ask(sync, kind), { status: 503 });
+  }
 });
 
 test("a failed sync is repeated within half a minute, then less and less often, and never in vain", async (t) => {

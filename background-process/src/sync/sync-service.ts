@@ -86,6 +86,7 @@ export class SyncService {
   ) {
     if (!profile.account.user_id) return undefined;
     const vaults = await this.getVaultRoles(profile);
+    if (vaults?.status === "unknown state") throw vaults.reason;
     if (!vaults || !("roles" in vaults)) return undefined;
 
     const settingsChanges = await this.userSettings.sync(changes, signal);
