@@ -63,7 +63,8 @@ export type TransferEvent =
   | { type: "error"; deferredFiles: DeferredFile[] }
   /** Everything has been copied or skipped. This or "close" is a copy's last event. */
   | { type: "end" }
-  | { type: "close" };
+  /** See `DeferredFile` for `isCutShort`. */
+  | { type: "close"; isCutShort?: boolean };
 
 export function describeTransferFailure(error: unknown, destinationPath: string): string {
   return `${error} while transferring "${destinationPath}".`;

@@ -37,6 +37,18 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   assert.ok(readFileSync(join(folder, "text")).length < text.length);
   await right.button("Discard").click();
   await answer("The upload has failed", "Discard 1 file");
+
+  writeFileSync(join(folder, "text"), text);
+  await right.choose("relayed");
+  await right.goTo(folder);
+  await right.row("text").dblclick();
+  await right.button("UPLOAD").waitFor();
+  const halfwayAgain = relay.holdAfter(1_200_000);
+  await right.button("UPLOAD").click();
+  await halfwayAgain;
+  await right.button("Discard").click();
+  relay.cut();
+  await answer("The upload has failed", "Discard 1 file");
 });
 
 test("a user edits remote files in local applications", async (t) => {

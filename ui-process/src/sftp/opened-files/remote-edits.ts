@@ -25,6 +25,11 @@ interface TemporaryCopy {
   isOnlyWholeCopy?: boolean;
 }
 
+/** Asks before the only whole copies of files are discarded. */
+async function mayLose(copies: TemporaryCopy[]): Promise<boolean> {
+  return copies.length === 0 || confirmDiscardingAfterFailure(copies.map(({ file }) => file.filename));
+}
+
 /** Resolves at the first event of one of these types. */
 function nextEvent(
   handle: TransferHandle,
@@ -94,19 +99,21 @@ export class RemoteEdits {
   /** Resolves to false if the user has kept the files after all. */
   async discard(tempDirectoryPaths: string[]): Promise<boolean> {
     const copies = tempDirectoryPaths.flatMap((path) => this.#copies.get(path) ?? []);
-    const endangered = copies
-      .filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy)
-      .map(({ file }) => file.filename);
-    if (endangered.length > 0 && !(await confirmDiscardingAfterFailure(endangered))) return false;
+    const endangered = copies.filter(({ isOnlyWholeCopy }) => isOnlyWholeCopy);
+    if (!(await mayLose(endangered))) return false;
     for (const copy of copies) copy.isDiscarded = true;
     const started = copies.flatMap(({ upload }) => upload?.started ?? []);
     await Promise.all(started.map(({ description }) => this.#services.transfers.discard(description.id)));
-    for (const { file } of copies) {
+    // An upload in place goes on to its end, if the host lets it.
+    const cutShort = copies.filter((copy) => copy.isOnlyWholeCopy && !endangered.includes(copy));
+    const kept = (await mayLose(cutShort)) ? [] : cutShort;
+    for (const copy of kept) copy.isDiscarded = false;
+    for (const { file } of copies.filter((copy) => !kept.includes(copy))) {
       this.#copies.delete(file.tempDirectoryPath);
       this.#services.store.dispatch(removeChangedFile(file.tempDirectoryPath));
       await this.#remove(file);
     }
-    return true;
+    return kept.length === 0;
   }
 
   /** Whether the panel may leave its host. Edited files are discarded if the user agrees. */
@@ -143,6 +150,7 @@ export class RemoteEdits {
         // Only a whole upload mends that, and not one that has failed before it reached the host.
         copy.isOnlyWholeCopy ||= event.deferredFiles.some(({ isCutShort }) => isCutShort);
       }
+      if (type === "close") copy.isOnlyWholeCopy ||= event.isCutShort;
       if (type === "skip") isSkipped = true;
       if (type === "end" || type === "close") copy.upload = undefined;
       if (type !== "end" || isSkipped) return;

@@ -56,7 +56,7 @@ const doubts = {
   changedByOthers: {
     title: "The file has changed on the host",
     text: ({ text: name, place }: TransferQuestion) =>
-      `Since you opened ${name} (${place}), somebody else has changed or removed it on the host. Do you want to replace it with your version?`,
+      `Since you opened ${name} (${place}), it has been changed or removed on the host. Do you want to replace it with your version?`,
     keep: "Cancel",
     replace: "Replace",
   },

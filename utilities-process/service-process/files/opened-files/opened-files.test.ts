@@ -19,6 +19,7 @@ import { scheduler } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
+import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -290,7 +291,7 @@ test("only what a file begins with counts as a part of it, however long it is", 
 });
 
 test(
-  "an upload in place that a further save has overtaken is retried without a question",
+  "an upload in place that a further save has overtaken is retried without a question, and one that is discarded is finished",
   needsRoot("to take rights away from a server"),
   async (t) => {
     const { open, files } = await startFiles(t);
@@ -312,8 +313,26 @@ test(
     save("newer");
     relay.release();
     assert.match((await failures).join(), /the file now holds only a part/);
+    save("newest");
     assert.deepEqual(await run(transfer), []);
-    assert.deepEqual(readTree(folder.path), { text: "newer" });
+    assert.deepEqual(readTree(folder.path), { text: "newest" });
+    assert.deepEqual(findUnsentFiles(dirname(file.tempDirectoryPath)), []);
+
+    // Discarded halfway, it still leaves a whole file, however slow the line is.
+    save("x".repeat(20_000_000));
+    const discarded = await files.upload(file, folder, noQuestion);
+    const held = relay.holdAfter(2_000_000);
+    const ended = run(discarded);
+    await held;
+    const closing = discarded.close();
+    const fiveSecondsLater = new Promise<void>((resolve) => {
+      let reports = 0;
+      discarded.subscribe(({ type }) => type === "progress" && ++reports === 5 && resolve());
+    });
+    await Promise.race([ended, fiveSecondsLater]);
+    relay.release();
+    await closing;
+    assert.equal(statSync(join(folder.path, "text")).size, 20_000_000);
   },
 );
 

@@ -84,7 +84,9 @@ export class OpenedFiles {
     await earlier;
     try {
       const stream = await this.#makeUpload(file, destination, remotePath, requestTransfer);
-      stream.subscribe(({ type }) => type !== "progress" && type !== "skip" && stop());
+      stream.subscribe(({ type }) => (type === "error" || type === "end") && stop());
+      // A discarded one may still write for a while.
+      void stream.settled.then(stop);
       return stream;
     } catch (error) {
       stop();
@@ -145,7 +147,7 @@ export class OpenedFiles {
     await refuseIfTurned(destination, openedPath, remotePath);
     const source = this.#folderOf(file);
     const watcher = this.watch(file);
-    let version = watcher.version;
+    let version: string | undefined;
     const { filename, tempDirectoryPath } = file;
     const origin = readOrigin(tempDirectoryPath);
     const findRemote = () => destination.client.getAttrs(remotePath);
@@ -190,6 +192,9 @@ export class OpenedFiles {
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
       mode: origin?.remoteMode,
       mayReplace,
+      onReading: () => {
+        version = watcher.version;
+      },
       onWritten: (attrs) => {
         written = attrs;
       },
@@ -197,8 +202,6 @@ export class OpenedFiles {
     });
     stream.subscribe(({ type }) => {
       isSkipped ||= type === "skip";
-      // A retry sends the file as it is then.
-      if (type === "error") version = watcher.version;
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
       if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));
     });

@@ -31,6 +31,10 @@ export class DestinationWriter {
     this.#files = new FileCopier(parts, this.#places, (file) => this.#links.has(foldPath(file.destination)));
   }
 
+  get isOverwriting(): boolean {
+    return this.#files.isOverwriting;
+  }
+
   /** From now on the top-level item of this name, with all below it, grows elsewhere until `replaceOld`. */
   growElsewhere(name: string): void {
     this.#replacing.set(name, temporaryName());

@@ -31,6 +31,8 @@ export interface WritingOptions {
    * retry. `isCutShort` tells that the last run may have left a part of the new file in its place.
    */
   mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
+  /** Called whenever a file is about to be read, since a further attempt reads it as it is then. */
+  onReading?: () => void;
   /**
    * Called with a whole new file before it takes its place, since the connection may be lost just then, and with what was
    * written in place.
@@ -92,6 +94,7 @@ export class FileCopier {
   #begunInPlace = new WeakSet<Placed>();
   /** Whether new files may grow beside their places. Asked once, before the first one is written. */
   #canGrowBeside: Promise<boolean> | undefined;
+  #overwriting = 0;
 
   /** `isLinkPath` tells whether the copy has made a link whose name the destination may take for the file's. */
   constructor(parts: CopyParts, places: PlaceTaker, isLinkPath: (file: Placed) => boolean) {
@@ -103,6 +106,11 @@ export class FileCopier {
     this.#abandoned = parts.abandoned;
     this.#places = places;
     this.#isLinkPath = isLinkPath;
+  }
+
+  /** Whether an old file is being written in place, and holds only a part of the new one until that is done. */
+  get isOverwriting(): boolean {
+    return this.#overwriting > 0;
   }
 
   /** Whatever goes wrong, an old file stays as it is, unless it can only be written in place. */
@@ -155,6 +163,7 @@ export class FileCopier {
       (this.#attempted.has(file) && (await client.getAttrs(path, { followsLinks: true }))) || origin.attrs;
     this.#attempted.add(file);
     if (isSpecialFile(attrs)) throw new Error("Pipes, sockets and devices cannot be copied");
+    this.#options.onReading?.();
     const reader = await client.createReadStream(path, attrs.size);
     try {
       await work({ reader, path, attrs });
@@ -242,7 +251,9 @@ export class FileCopier {
     const old = await this.#findOldFile(file, path);
     // A late refusal may have led here after the user has given the copy up.
     this.#closed.throwIfAborted();
-    await (old ? this.#overwrite(path, old, source, onBlock) : this.#writeNew(file, path, source, onBlock));
+    if (!old) return this.#writeNew(file, path, source, onBlock);
+    this.#overwriting++;
+    await this.#overwrite(path, old, source, onBlock).finally(() => this.#overwriting--);
   }
 
   /** Rejects if anything stands there, also a link. */

@@ -230,7 +230,10 @@ export class TransferStream {
     this.skipItems(alike.map(({ source }) => source.path));
   }
 
-  /** Starts nothing further. The small files under way are finished, and the large one is removed. */
+  /**
+   * Starts nothing further. The small files under way are finished, and the large one is removed. One that is written in
+   * place would leave only a part of itself there: it is waited for as long as it moves on.
+   */
   async close(): Promise<void> {
     if (this.#closed.signal.aborted) return;
     this.#closed.abort();
@@ -238,8 +241,9 @@ export class TransferStream {
     const atMost = (ms: number) => Promise.race([cleaningUp, delay(ms, undefined, { ref: false })]);
     void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());
     await atMost(CLOSE_LIMIT_MS);
+    if (this.#writer.isOverwriting) await this.untilStopped();
     this.#abandoned.abort();
-    this.#finish({ type: "close" });
+    this.#finish({ type: "close", isCutShort: this.#writer.isOverwriting || this.#hasCutShort });
   }
 
   async #cleanUp(): Promise<void> {
@@ -266,12 +270,15 @@ export class TransferStream {
     }
   }
 
+  get #hasCutShort(): boolean {
+    return this.#toTransfer.files.values().some((file) => this.#cutShort.has(file));
+  }
+
   async #mayRunAgain(): Promise<boolean> {
     if (!this.#mayReplace || this.#toTransfer.files.size === 0) return true;
-    const isCutShort = this.#toTransfer.files.values().some((file) => this.#cutShort.has(file));
     await this.#writer.removeLeftovers();
     // What cannot be found out fails the run, too.
-    return this.#mayReplace(isCutShort).catch(() => true);
+    return this.#mayReplace(this.#hasCutShort).catch(() => true);
   }
 
   /** Gives the nodes whose failures end the run. */
