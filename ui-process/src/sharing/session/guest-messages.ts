@@ -46,9 +46,8 @@ export function takeGuestMessage(
       else if (action !== "refuse") return void handleTakeControlBack(api);
       else if (api.controlRequests.size > 0) api.rejectRequests();
       else return;
-      // Whoever has given control away may have got it anew meanwhile, and hears that it has gone nevertheless.
-      const receivers = sender.everyone.filter((each) => isGrant || each !== guest);
-      return void sender.relay(message, receivers);
+      // Its sender, too: control or a request may have come to them from here while the message was on its way.
+      return void sender.relay(message, sender.everyone);
     }
   }
 }

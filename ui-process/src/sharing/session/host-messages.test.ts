@@ -26,12 +26,11 @@ test("a request that a change of control has ended here is withdrawn from a host
   const [request] = sent;
   assert.ok(request?.type === "request");
   assert.deepEqual(sent.slice(1), [{ type: "request-cancel", requestId: request.requestId }]);
-  // Nothing is waiting now, nor once the own request has been granted.
+  // Nothing is waiting now.
   grantTo("a third");
   handleRequestControl(api);
   // The host's word on a change that is known here already ends no request.
   grantTo("a third");
-  grantTo(api.participantId);
   assert.equal(sent.length, 3);
 });
 

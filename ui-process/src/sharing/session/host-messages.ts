@@ -11,7 +11,8 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
       return void api.cancelRequest({ participantId, requestId: message.requestId });
     case "response":
       // An accepted request ends with the grant that follows.
-      if (message.status === "rejected") api.rejectRequests(participantId);
+      if (message.status === "rejected" && api.findRequester(message.requestId))
+        api.rejectRequests(participantId);
       return;
     case "access-control": {
       // The user has given control away themselves, and may have asked for it again since.
@@ -21,7 +22,7 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
       else if (message.action === "take") api.takeControl(message.controlOwner);
       else api.rejectRequests();
       // The request may still have been on its way, and would stay in the list of a host that gets it only now.
-      if (requestId && !api.hasControl) api.sender?.sendMessage({ type: "request-cancel", requestId });
+      if (requestId) api.sender?.sendMessage({ type: "request-cancel", requestId });
       return;
     }
     case "peer-connected": {
