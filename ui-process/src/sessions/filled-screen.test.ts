@@ -93,6 +93,16 @@ test("a command in fish goes on in tmux below a line that is shown otherwise tha
   assert.equal(screen.takesLine(table), false);
 });
 
+test("an editor in a lower pane of tmux is told from a shell whose last lines stand in the upper one", async () => {
+  const read = openScreen();
+  const border = "─".repeat(80);
+  const prompt = await read(`\x1b[?1049h\x1b[H$ vim notes\r\n$ \r\n${border}$ `);
+  const screen = new FilledScreen(prompt);
+  screen.takesLine(prompt);
+  screen.expectEcho("vim notes");
+  assert.equal(screen.takesLine(await read("\x1b[4;1H\x1b[K\r\n~\r\n~\x1b[4;1H")), false);
+});
+
 test("an editor is told from a shell also after an empty line, and a program without a prompt reads on", async () => {
   const read = openScreen();
   const prompt = await read("\x1b[?1049h\x1b[H$ ");

@@ -50,9 +50,10 @@ export function readScreen({
   let [left, right] = [cursorX, cursorX];
   while (left > 0 && characterAt(left - 1) !== PANE_BORDER) left--;
   while (right < cols && characterAt(right) !== PANE_BORDER) right++;
-  const above = Array.from({ length: cursorY }, (_, index) =>
-    active.getLine(baseY + index)?.translateToString(true, left, right),
+  const rowsAbove = Array.from({ length: cursorY }, (_, index) =>
+    active.getLine(baseY + index)!.translateToString(true, left, right),
   );
+  const above = rowsAbove.slice(rowsAbove.findLastIndex((text) => text.startsWith(PANE_END)) + 1);
   const before = row?.getCell(cursorX - 1);
   // Some types of terminals show italics where others invert the colours.
   const isHighlighted = characterAt(cursorX - 1) !== "" && Boolean(before?.isInverse() || before?.isItalic());
@@ -155,7 +156,7 @@ export class FilledScreen {
    */
   #isWithinCommand(state: ScreenState): boolean {
     if (!isIndentation(state.line)) return false;
-    const isBelowPrompt = state.above.split(PANE_END).at(-1)!.includes(withoutBlanks(this.#prompt));
+    const isBelowPrompt = state.above.includes(withoutBlanks(this.#prompt));
     const indentation = state.line.split(PANE_BORDER).at(-1)!;
     return this.#showsLastLine(state) || (isBelowPrompt && indentation.length > this.#prompt.length);
   }
