@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { asksForSecret } from "../terminal/password-prompt.ts";
-import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
+import { BUSYBOX_AFTER_PROMPT, endOfPrompt } from "./line-reader.ts";
 
 export interface ScreenState {
   /** What stands before the cursor. */
@@ -117,9 +117,15 @@ export class FilledScreen {
     return state.isFullScreen ? this.showsPromptAgain(state) : !this.mayBeDrawing(state);
   }
 
+  /** Whether a shell that has not announced itself may read there: behind a prompt, or within a command in fish. */
+  mayRead({ line }: ScreenState): boolean {
+    const text = inLastPane(promptOf(line));
+    return isIndentation(line) || endOfPrompt.test(text) || (text !== "" && this.#beginsLikePrompt(text));
+  }
+
   /** Whether the next line may be typed. */
   takesLine(state: ScreenState): boolean {
-    const isForUser = state.isFullScreen && !this.#isPrompt(state);
+    const isForUser = state.isFullScreen ? !this.#isPrompt(state) : asksForSecret(promptOf(state.line));
     this.#isUsers = isForUser;
     if (isForUser) return false;
     this.#isInUse = false;
@@ -127,7 +133,7 @@ export class FilledScreen {
     const prompt = inLastPane(promptOf(state.line));
     this.#sign = prompt.slice(-1);
     this.#wasShells = prompt !== "" || isIndentation(state.line);
-    this.#prompt = prompt || this.#prompt;
+    if (this.#prompt === "" || (prompt !== "" && this.mayRead(state))) this.#prompt = prompt;
     return true;
   }
 

@@ -15,10 +15,11 @@ const pagerPrompt =
   /(?:[\r\n]:\x1b\[K|\x1b\[K:|\x1b\[7m[^\x1b]+\x1b\[(?:27)?m(?:\x1b\[K)?|--More--[^\r\n]*)$/;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
 const movedCursor = /\x1b\[\d+;\d+H/;
-/** Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does. */
-const endOfPrompt = /^\.\.\.$|[^\w.)\]%]$|(?<!\d)%$/;
-/** Git says that it waits for an editor, and one that starts slowly must not get the next line. */
-const announcement = /[^.](?:\.{3}|…)$/;
+/**
+ * Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does, but for
+ * such as "(gdb)".
+ */
+export const endOfPrompt = /^(?:\.{3}|\([a-z]+\))$|[^\w.…)\]%]$|(?<!\d)%$/;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt that is not known yet counts as one after this long. */
@@ -69,6 +70,10 @@ export class LineReader {
   #isReady: boolean;
   /** The shell runs a command, and announces its return. */
   #isAway = false;
+  /** The screen shows that a command runs, although the shell has not announced its start. */
+  #isRunning = false;
+  /** Nothing but a rest in the output told that the shell reads; the screen must confirm it. */
+  isSupposed = false;
   /** For how many lines the shell has not asked yet. */
   #awaited = 1;
   #rest: ReturnType<typeof setTimeout> | undefined;
@@ -100,6 +105,7 @@ export class LineReader {
   takeOutput(text: string): void {
     const known = this.#output.slice(1 - SWITCH_LENGTH);
     this.#output = (this.#output + text).slice(-KEPT_CHARACTERS);
+    this.#isRunning = false;
     for (const [, state] of (known + text).matchAll(markSwitch)) this.#takeSwitch(state === "h");
     if (this.#tell && !this.#isReady) this.#judge();
   }
@@ -138,6 +144,12 @@ export class LineReader {
 
   /** Call this if more has been printed since something seemed to be ready. */
   judgeAgain(): void {
+    this.#isReady = false;
+  }
+
+  /** Call this if the screen does not show the shell that was supposed to be back. */
+  expectCommand(): void {
+    this.#isRunning = true;
     this.#isReady = false;
   }
 
@@ -181,12 +193,15 @@ export class LineReader {
     const hasPrinted = newLines > this.#sentLines;
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
-    const isBack = this.takesMarks && !this.#isAway && isNewLine;
-    if (this.#isGuess && line === "" && !isBack) {
-      if (!hasPrinted || Date.now() - this.#echoedAt! > ANSWER_MS) return;
-      this.#isGuess = false;
+    const isBack = this.takesMarks && !this.#isAway && isNewLine && !this.#isRunning;
+    const isProgress = !endOfPrompt.test(line);
+    const isKnown = isNewLine && this.#prompts.has(line);
+    if (this.#isGuess && isProgress) {
+      const hasAnswered = line === "" ? hasPrinted : isKnown;
+      if (hasAnswered && Date.now() - this.#echoedAt! <= ANSWER_MS) this.#isGuess = false;
+      else if (!isBack) return;
     }
-    if (isNewLine && this.#prompts.has(line) && (line || !this.#isForTabs)) {
+    if (isKnown && (line || !(this.#isForTabs || isBack))) {
       this.isBusyBox = this.#prompts.get(line)!;
       if (line !== "") this.#prompts.delete("");
       // If the last line was left to this prompt's shell, that goes on at once. Most shells print the line, too.
@@ -201,27 +216,25 @@ export class LineReader {
     if (isBack) {
       const isSure = !this.#isGuess && (this.isFish || (line !== "" && this.#usedPrompts.has(line)));
       const rest = isSure ? SHORT_REST_MS : PROMPT_REST_MS;
-      this.#rest = setTimeout(() => this.#tellReady(), rest);
+      this.#rest = setTimeout(() => this.#tellReady({ isGuess: this.#isGuess, isSupposed: true }), rest);
       return;
     }
-    const isProgress = !endOfPrompt.test(line);
     this.#isPaging ||= pagerPrompt.test(this.#output);
     if (this.#isPaging && (this.takesMarks || isProgress || pagerPrompt.test(this.#output))) return;
-    if (this.#isForTabs && isProgress) return;
+    if (isProgress && this.#isForTabs) return;
     const promptRest = this.takesMarks ? FOREIGN_PROMPT_REST_MS : PROMPT_REST_MS;
     const isQuestion = line.endsWith(":");
-    const isBusy = isProgress && this.#isGuess && this.#isAway;
-    // On a slow line, what was printed before the last line was sent still comes in.
-    const isLate = !isNewLine && this.#sentLines > 0;
+    // The script begins where the user wants it to. Later, what was printed before a line was sent may still come in.
+    const isUnclear = this.#sentLines > 0 && (isProgress || !isNewLine);
     this.#rest = setTimeout(
       () => {
         // What is typed during a silent command is read by the shell after it.
-        if (line !== "") this.#takeForeignPrompt();
+        if (!isProgress) this.#takeForeignPrompt();
         this.#prompts.delete("");
         this.#prompts.set(line, this.isBusyBox);
-        this.#tellReady({ isGuess: isProgress || isQuestion });
+        this.#tellReady({ isGuess: isUnclear || isQuestion || (this.#isGuess && !hasPrinted) });
       },
-      line === "" || isQuestion || isBusy || isLate || announcement.test(line) ? SILENCE_MS : promptRest,
+      line === "" || isQuestion || isUnclear ? SILENCE_MS : promptRest,
     );
   }
 
@@ -238,8 +251,9 @@ export class LineReader {
     if (this.#isBusyBoxKnown) this.isBusyBox = isBusyBox;
   }
 
-  #tellReady({ isGuess = false } = {}): void {
+  #tellReady({ isGuess = false, isSupposed = false } = {}): void {
     clearTimeout(this.#rest);
+    this.isSupposed = isSupposed;
     this.#isGuess = isGuess;
     this.#isReady = true;
     this.#tell?.();

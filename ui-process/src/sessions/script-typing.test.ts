@@ -339,6 +339,49 @@ test("a script does not rest in fish in tmux behind a tab, which is shown as it 
   assert.deepEqual(sent, ["if true\r", 'echo "a"\\t"b"\r', "end\r"]);
 });
 
+test("a script waits for a command whose start nothing announces, and leaves its question to the user", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const cases: [what: string, shell: string, isInTmux: boolean][] = [
+    ["fish, which runs the user's hooks first", "fish", false],
+    ["a tmux that always asks for marked pastes", "", true],
+  ];
+  for (const [what, shell, isInTmux] of cases) {
+    const state = atPrompt("ada ~> ", isInTmux);
+    const { typing, output, sent } = typeAtScreen(() => ({ ...state }), shell);
+    typing.run("sudo make -s\nmake -s\nsudo id\nls");
+    await pass(t, 50);
+    Object.assign(state, { line: "", above: "ada~>sudomake-s" });
+    output.emit("sudo make -s\r\n");
+    await pass(t, 120);
+    state.line = "[sudo] password for ada: ";
+    // The screen may be read just before the question is told.
+    output.emit("\r");
+    await pass(t, 600);
+    output.emit(state.line);
+    await pass(t, 20_000);
+    assert.deepEqual(sent, ["sudo make -s\r"], what);
+    state.line = "";
+    output.emit("\r\n");
+    await pass(t, 5000);
+    state.line = "Building 5%";
+    output.emit(state.line);
+    await pass(t, 5000);
+    assert.deepEqual(sent, ["sudo make -s\r"], what);
+    state.line = "ada ~> ";
+    output.emit("\r\nada ~> ");
+    await pass(t, 1000);
+    assert.deepEqual(sent.splice(0), ["sudo make -s\r", "make -s\r"], what);
+    Object.assign(state, { line: "", above: "ada~>make-s" });
+    output.emit("make -s\r\n");
+    await pass(t, 12_500);
+    output.emit("sudo id\r\n");
+    await pass(t, 60_000, 100);
+    // What a silent command leaves to its shell may ask for a password.
+    assert.deepEqual(sent, ["sudo id\r"], what);
+    typing.stop();
+  }
+});
+
 test("a script leaves an editor to the user over Mosh, too", async (t) => {
   const page = await (await startProgram(t)).window(3);
   const { sshd, saveHost } = await startServerWithKey(t, page);
@@ -438,10 +481,30 @@ test("a line that is typed during a silent command is read before the next one f
       [`${on}$ cat > notes\r\n${off}`, HOUR, true],
     ],
     "a program that shows its progress": [
-      [`./build\r\n${off}Building`, 5000, true],
+      [`./build\r\n${off}Building`, 5000, false],
+      ["\rBuilding", HOUR, true],
       ["sudo make install\r\n", HOUR, false],
       ["\rBuilding 50%", 5000, false],
       [`${on}$ sudo make install\r\n${off}Password: `, HOUR, false],
+    ],
+    "progress in a shell that announces nothing": [
+      ["curl -O web/file\r\n 1 100M 0:00:01 4000k", 1000, false],
+      ["\r 2 100M 0:00:02 4000k", HOUR, true],
+      ["sudo make install\r\n", 1000, false],
+      ["\r 3 100M 0:00:03 4000k", HOUR, false],
+      ["\r\n$ sudo make install\r\nPassword: ", HOUR, false],
+    ],
+    "a prompt that ends as progress does": [
+      ["cd /srv\r\n[srv]", HOUR, true],
+      ["ls\r\n[srv]", 0, true],
+      ["ls\r\n[srv]", 0, true],
+    ],
+    "the clock of tmux during a silent command": [
+      [`make -s\x1b[2;1H${off}`, 1000, false],
+      ["\x1b[24;1H[0] 0:make* 12:00 28-Dec-26\x1b[2;1H", 5000, false],
+      ["\x1b[24;1H[0] 0:make* 12:01 28-Dec-26\x1b[2;1H", HOUR, true],
+      ["sudo make install\x1b[3;1H", 1000, false],
+      ["\x1b[24;1H[0] 0:make* 12:02 28-Dec-26\x1b[3;1H", HOUR, false],
     ],
     "an editor that starts slowly": [
       [`git commit\r\n${off}hint: Waiting for your editor to close the file... `, 5000, false],

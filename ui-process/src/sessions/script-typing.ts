@@ -173,6 +173,10 @@ export class ScriptTyping {
       stopWatching();
       if (signal.aborted) return;
       const first = await this.#target.readState();
+      if (reader.isSupposed && !screen.mayRead(first)) {
+        reader.expectCommand();
+        continue;
+      }
       let state = first;
       let looks = screen.mayBeDrawing(first) ? LOOKS_AT_DRAWING : 0;
       while (looks-- > 0 && !signal.aborted && !screen.isDrawn(state)) {
