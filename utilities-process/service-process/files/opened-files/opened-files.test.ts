@@ -23,6 +23,7 @@ import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
+import { startProftpd } from "#testing/proftpd.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -142,6 +143,37 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   await once(serviceHost.process, "exit");
   const kept = [edited, untouched, discarded].map(({ tempDirectoryPath }) => existsSync(tempDirectoryPath));
   assert.deepEqual(kept, [true, true, false]);
+});
+
+test("edits follow no link to a folder that leads elsewhere by now, but outlive the link of their file", async (t) => {
+  const { open, files } = await startFiles(t);
+  for (const host of [(await startTestHost(t)).host, await startProftpd(t)]) {
+    const remote = await open(host, {
+      "1/text": "first",
+      "1/link": "-> ../shared",
+      "2/other": "",
+      shared: "first",
+      current: "-> 1",
+    });
+    const { path } = remote.folder;
+    const folder = { ...remote.folder, path: join(path, "current") };
+    const [text, link] = await Promise.all(
+      ["text", "link"].map(async (filename) => {
+        const transfer = await files.download(folder, filename, "the host");
+        assert.deepEqual(await run(transfer), []);
+        const tempDirectoryPath = transfer.description.destination.path;
+        writeFileSync(join(tempDirectoryPath, filename), "edited");
+        return { tempDirectoryPath, filename };
+      }),
+    );
+    rmSync(join(path, "1/link"));
+    assert.deepEqual(await run(await files.upload(link!, folder, noQuestion)), []);
+    rmSync(join(path, "current"));
+    symlinkSync("2", join(path, "current"));
+    await assert.rejects(files.upload(text!, folder, noQuestion), /no longer leads to/);
+    const { "1/text": kept, shared } = readTree(path);
+    assert.deepEqual([kept, shared], ["first", "edited"]);
+  }
 });
 
 test("no upload undoes what has been written since without a question: none that is slow, retried or the second", async (t) => {

@@ -42,7 +42,10 @@ export class OpenedFiles {
   async createDownload(source: SftpSession, filename: string, hostName: string): Promise<TransferStream> {
     const entry = await source.getEntry(filename, { followsLinks: true });
     if (entry.isDirectory) throw new SftpTransferError(`"${filename}" is a folder.`);
-    const remotePath = await source.client.realpath(source.fullPath(filename));
+    const [remotePath, openedFolder] = await Promise.all([
+      source.client.realpath(source.fullPath(filename)),
+      source.client.realpath(source.currentPath).catch(() => undefined),
+    ]);
     const temp = TempLoaderSession.connect();
     const file = { tempDirectoryPath: await temp.createTempFolderForFile(), filename };
     const [data] = await source.getDirectoryData([entry], { destination: temp });
@@ -59,6 +62,7 @@ export class OpenedFiles {
         filename,
         hostName,
         remotePath,
+        openedFolder,
         remoteVersion: remoteVersionOf(entry.attrs),
         remoteMode: modeFor(entry.attrs),
         sentVersion,
@@ -144,12 +148,12 @@ export class OpenedFiles {
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
     const openedPath = destination.fullPath(file.filename);
-    await refuseIfTurned(destination, openedPath, remotePath);
     const source = this.#folderOf(file);
     const watcher = this.watch(file);
     let version: string | undefined;
     const { filename, tempDirectoryPath } = file;
     const origin = readOrigin(tempDirectoryPath);
+    await refuseIfTurned(destination, openedPath, remotePath, origin?.openedFolder);
     const findRemote = () => destination.client.getAttrs(remotePath);
     let replaceable = origin?.remoteVersion;
     let written: FileAttributes | undefined;
@@ -222,15 +226,21 @@ export class OpenedFiles {
  * The file may have been opened through a link, such as one to the current release, that leads elsewhere by now. Nobody
  * would look for the changes in the old file, and nobody has seen what the new one holds.
  */
-async function refuseIfTurned(host: SftpSession, openedPath: string, remotePath: string): Promise<void> {
+async function refuseIfTurned(
+  host: SftpSession,
+  openedPath: string,
+  remotePath: string,
+  openedFolder: string | undefined,
+): Promise<void> {
   if (openedPath === remotePath) return;
   const resolve = (path: string) => host.client.realpath(path).catch(() => undefined);
   const current = await resolve(openedPath);
-  if (current === undefined || current === remotePath) return;
-  // Many servers give a path back as it is if nothing has it any more: then the link was only removed.
-  if (current === openedPath && !(await host.client.getAttrs(openedPath))) return;
+  if (current === remotePath) return;
+  // Many servers answer also for a path that nothing has any more. If its folder is the same, only the link was removed.
+  const isMissing = !(await host.client.getAttrs(openedPath));
+  if (isMissing && (await resolve(posix.dirname(openedPath))) === openedFolder) return;
   // The folder may have been moved, and a link put in its place.
-  if (current === (await resolve(remotePath))) return;
+  if (current && current === (await resolve(remotePath))) return;
   throw new SftpTransferError(
     `"${openedPath}" no longer leads to "${remotePath}", so your changes were not sent. Open the file again where you want them.`,
   );
