@@ -57,7 +57,7 @@ export function TwoPanelSftpScreen({ onScreen }: { onScreen: boolean }) {
   );
 }
 
-/** The manager starts afresh once a log-out is certain, and opens the hosts that other screens send here. */
+/** The manager starts afresh after every log-out, and opens the hosts that other screens send here. */
 function useFileManager(): FileManager {
   const store = useStore<UiState>();
   const providers = useServiceProviders();
@@ -69,7 +69,7 @@ function useFileManager(): FileManager {
       listenToActions(runner, logout.success.type, () => manager.reset()),
       // An upload that is given up needs its service host to clean up, which ends with the log-out.
       listenToActions<LogoutRequest | undefined>(runner, logout.request.type, ({ payload }) => {
-        if (payload?.discardsUnsent) manager.reset();
+        if (payload?.discardsUnsent) manager.transfers.discardAll();
       }),
     ];
     return () => {
