@@ -41,7 +41,8 @@ export async function trySavedPassword(
     setTimeout(end, PATIENCE_MS, true).unref();
   }
   return (isAccepted) => {
-    if (isAccepted) account.refusals = [];
+    // No secret stays in memory for this that still holds.
+    if (isAccepted) accounts.delete(name);
     if (isAccepted === false)
       account.refusals = [performance.now(), ...account.refusals].slice(0, MOST_REFUSALS);
     end(isAccepted === true);
