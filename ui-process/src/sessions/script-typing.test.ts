@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { spawn } from "@lydell/node-pty";
 import { Subject } from "#shared/event-stream.ts";
 import { startProgram } from "#testing/program.ts";
@@ -122,6 +123,30 @@ test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 
   assert.equal(read("later"), "later\n");
 });
 
+for (const name of ["bash", "tcsh"]) {
+  test(`a line that the user types in ${name} while a script runs stays their own`, {
+    timeout: 60_000,
+  }, async (t) => {
+    const { shell, typing, exited, read, untilPrinted } = startShell(t, shells[name]!);
+    const type = (keys: string) => {
+      typing.noteTyping(keys);
+      shell.write(keys);
+    };
+    const askForKey = "bash -c 'echo $((6*7)); read -rsn1'";
+    const work = "bash -c 'echo $((6*9)); sleep 1.5'";
+    typing.run(`${askForKey}\n${work}\necho done > done\nexit`);
+    await untilPrinted("42\r");
+    type("q");
+    await untilPrinted("54\r");
+    type("echo be");
+    await setTimeout(3000);
+    type("gun > begun\r");
+    await exited;
+    assert.equal(read("begun"), "begun\n");
+    assert.equal(read("done"), "done\n");
+  });
+}
+
 for (const [where, tested, prompt, getShell] of [
   ["nothing tells the shell's name", shells.bash!, "", () => new Promise<undefined>(() => {})],
   ["a line may lead to a device", shells.bash!, "\x1b[?2004h", async () => undefined],
@@ -218,7 +243,7 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
     assert.equal(sent.length, 1);
     let typed = 1;
     for (const { shows, isOnText = false, isInUse, isTyped } of steps) {
-      if (isInUse) typing.noteTyping();
+      if (isInUse) typing.noteTyping("\r");
       await show({ isFullScreen: true, line: shows, isOnText });
       if (isTyped) typed++;
       assert.equal(sent.length, typed, `${what}: ${shows}`);

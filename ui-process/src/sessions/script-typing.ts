@@ -1,5 +1,6 @@
 import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { BegunLine } from "./begun-line.ts";
 import { FilledScreen, type ScreenState } from "./filled-screen.ts";
 import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
@@ -80,6 +81,7 @@ export class ScriptTyping {
   /** Settles when the last script has been typed; undefined while none is. */
   #last: Promise<void> | undefined;
   #screen: FilledScreen | undefined;
+  readonly #begunLine = new BegunLine();
 
   constructor(target: ScriptTarget) {
     this.#target = target;
@@ -101,8 +103,9 @@ export class ScriptTyping {
   }
 
   /** Call this when the user types. */
-  noteTyping(): void {
+  noteTyping(keys: string): void {
     this.#screen?.noteTyping();
+    this.#begunLine.take(keys);
   }
 
   /** Drops all that has not been typed yet. */
@@ -110,6 +113,7 @@ export class ScriptTyping {
     this.#stop.abort();
     this.#stop = new AbortController();
     this.#last = undefined;
+    this.#begunLine.clear();
   }
 
   /** Call this when the lines that follow would not reach the shell: a later one must not run without them. */
@@ -147,7 +151,7 @@ export class ScriptTyping {
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, this.#screen, { isForTabs, signal });
+      await this.#untilRead(reader, this.#screen, { isForTabs, isFirst: at === 0, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.
@@ -155,6 +159,7 @@ export class ScriptTyping {
       const shown = isShownAsTyped ? typed : block.slice(0, typed.length).map(({ text }) => text);
       reader.expectNext(shown);
       this.#screen.expectEcho(shown[0]!);
+      this.#begunLine.clear();
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
@@ -165,7 +170,7 @@ export class ScriptTyping {
   async #untilRead(
     reader: LineReader,
     screen: FilledScreen,
-    { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
+    { isForTabs, isFirst, signal }: { isForTabs: boolean; isFirst: boolean; signal: AbortSignal },
   ): Promise<void> {
     while (true) {
       const stopWatching = this.#watchPrompt(reader, screen);
@@ -189,9 +194,27 @@ export class ScriptTyping {
         reader.judgeAgain();
         continue;
       }
-      if (screen.takesLine(state)) return;
-      reader.expectReturn();
+      if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
+      // The script begins where the user wants it to, but the lines that they type meanwhile are their own.
+      else if (isFirst || (await this.#untilLineIsFree(reader, state.line, signal))) return;
     }
+  }
+
+  /** The result is false if the user has entered a line, and what that does must end first. */
+  async #untilLineIsFree(reader: LineReader, line: string, signal: AbortSignal): Promise<boolean> {
+    this.#begunLine.expectEcho();
+    for (let shown = line; !signal.aborted && this.#begunLine.standsIn(shown); ) {
+      const entered = await this.#begunLine.untilChanged(signal);
+      if (entered !== undefined) {
+        reader.expectNext([entered]);
+        return false;
+      }
+      const { line: next } = await this.#target.readState();
+      // A shell that has come back shows its prompt first, and then what was typed while it was away.
+      if (next !== shown) this.#begunLine.expectEcho();
+      shown = next;
+    }
+    return true;
   }
 
   /** In `tmux`, a clock or another pane may print without a rest, so that only the screen tells that a shell reads. */

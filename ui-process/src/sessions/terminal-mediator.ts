@@ -307,7 +307,7 @@ export class TerminalMediator {
 
   #takeTyping(keys: string): void {
     if (keys === CTRL_C) this.#scripts.stop();
-    else this.#scripts.noteTyping();
+    else this.#scripts.noteTyping(keys);
   }
 
   #takeShellIntegrationStatus(status: ShellIntegrationStatus): void {
