@@ -17,7 +17,13 @@ export async function reportUnsentFiles({ shell, options }: MainApplication): Pr
       title: "Changes were not sent",
       message: "When Vellmar ended, these edited files had not reached their hosts:",
       detail: unsent
-        .map(({ origin: { filename, hostName, remotePath } }) => `${filename} (${hostName}: ${remotePath})`)
+        .flatMap(({ origin: { filename, hostName, remotePath }, unsent }) =>
+          unsent.map((name) =>
+            name === filename
+              ? `${name} (${hostName}: ${remotePath})`
+              : `${name} (saved beside ${filename} of ${hostName})`,
+          ),
+        )
         .join("\n"),
       buttons: ["OK", "Open folder"],
       cancelId: 0,

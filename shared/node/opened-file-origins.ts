@@ -28,9 +28,14 @@ interface OpenedFileOrigin {
 interface OpenedFileOnDisk {
   tempDirectoryPath: string;
   origin: OpenedFileOrigin;
+  /** The names of the edited file, if its host does not have the last changes, and of what was saved beside it. */
+  unsent: string[];
 }
 
 const EXTENSION = ".json";
+
+/** The backups and locks of editors. */
+const RESIDUE = /^[.~#]|~$|\.(bak|lock|orig|swp|tmp)$/i;
 
 /** SFTP tells times in whole seconds. */
 export const remoteVersionOf = (attrs: FileAttributes | undefined): string =>
@@ -62,22 +67,28 @@ export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin):
   }
 }
 
+/** Leaves what the user has saved beside the file, such as a copy in another format. */
 export function removeOpenedFile(tempDirectoryPath: string): void {
-  rmSync(tempDirectoryPath, { recursive: true, force: true });
-  rmSync(tempDirectoryPath + EXTENSION, { force: true });
+  const origin = readOrigin(tempDirectoryPath);
+  if (origin && findSavedBeside(tempDirectoryPath, origin).length > 0) {
+    rmSync(join(tempDirectoryPath, origin.filename), { force: true });
+  } else {
+    rmSync(tempDirectoryPath, { recursive: true, force: true });
+    rmSync(tempDirectoryPath + EXTENSION, { force: true });
+  }
 }
 
-/** Finds the files whose last changes have not reached their hosts. */
+/** Finds the files that exist only here: those whose last changes have not reached their hosts, and what was saved beside. */
 export const findUnsentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
-  findOpenedFiles(openedFilesFolder).filter(isUnsent);
+  findOpenedFiles(openedFilesFolder).filter(({ unsent }) => unsent.length > 0);
 
 /**
  * Removes the files that their hosts have, and what a crash has left of those that were never fetched whole. Called while
  * nothing fetches or sends any.
  */
 export function removeObsoleteFiles(openedFilesFolder: string): void {
-  for (const file of findOpenedFiles(openedFilesFolder)) {
-    if (!isUnsent(file)) removeOpenedFile(file.tempDirectoryPath);
+  for (const { tempDirectoryPath, origin, unsent } of findOpenedFiles(openedFilesFolder)) {
+    if (!unsent.includes(origin.filename)) removeOpenedFile(tempDirectoryPath);
   }
   for (const entry of readEntries(openedFilesFolder)) {
     const path = join(openedFilesFolder, entry.name);
@@ -94,11 +105,15 @@ function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
     if (!name.endsWith(EXTENSION)) return [];
     const tempDirectoryPath = join(openedFilesFolder, name.slice(0, -EXTENSION.length));
     const origin = readOrigin(tempDirectoryPath);
-    return origin ? [{ tempDirectoryPath, origin }] : [];
+    if (!origin) return [];
+    const version = localVersionOf(join(tempDirectoryPath, origin.filename));
+    const isChanged = version !== undefined && version !== origin.sentVersion;
+    const unsent = [...(isChanged ? [origin.filename] : []), ...findSavedBeside(tempDirectoryPath, origin)];
+    return [{ tempDirectoryPath, origin, unsent }];
   });
 }
 
-function isUnsent({ tempDirectoryPath, origin }: OpenedFileOnDisk): boolean {
-  const version = localVersionOf(join(tempDirectoryPath, origin.filename));
-  return version !== undefined && version !== origin.sentVersion;
-}
+const findSavedBeside = (tempDirectoryPath: string, { filename }: OpenedFileOrigin): string[] =>
+  readEntries(tempDirectoryPath)
+    .filter((entry) => entry.isFile() && entry.name !== filename && !RESIDUE.test(entry.name))
+    .map(({ name }) => name);

@@ -97,7 +97,8 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   const logins = isAccountGone ? 0 : collections.identities.countUnsent(options, isLoginOfSentOwner(store));
   const recordings = store.historyRepository.countUnsentLogs();
   // The log-out erases them, too, and their panels can still send them.
-  const edits = findUnsentFiles(join(getEnvironment().userDataPath, OPENED_FILES_FOLDER)).length;
+  const openedFiles = join(getEnvironment().userDataPath, OPENED_FILES_FOLDER);
+  const edits = findUnsentFiles(openedFiles).flatMap(({ unsent }) => unsent).length;
   const others = named.length + logins > 0 ? 0 : store.syncApiService.countUnsent(options);
   return [
     ...named,

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { existsSync, globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
 import { temporaryName } from "#shared/temporary-name.ts";
@@ -76,6 +76,8 @@ test("the program closes while files are on their way", async (t) => {
       await held;
       // As a crash leaves a file that is being fetched.
       const opened = join(program.userDataPath, "temp");
+      const [copy] = globSync(join(opened, "*/sent"));
+      writeTree(dirname(copy!), { "sent.odt": "in another format", ".~lock.sent#": "" });
       writeTree(opened, { [`opened-cut/${temporaryName()}`]: "a part" });
       const ended = once(program.process, "exit");
       const closed = page.waitForEvent("close");
@@ -88,18 +90,16 @@ test("the program closes while files are on their way", async (t) => {
       await ended;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);
       const copies = globSync("temp/*/*", { cwd: program.userDataPath });
-      assert.deepEqual(
-        copies.map((path) => basename(path)),
-        ["stuck"],
-      );
+      assert.deepEqual(copies.map((path) => basename(path)).sort(), ["sent.odt", "stuck"]);
       assert.ok(!existsSync(join(opened, "opened-cut")));
 
-      for (const expected of [/^stuck \(relayed: .*\/stuck\)$/, undefined]) {
+      for (const expected of [/^stuck \(relayed: .*\/stuck\)$/m, undefined]) {
         const next = await startProgram(t, { env, userDataPath: program.userDataPath });
         const window = await next.window(3);
         const notice = window.getByRole("dialog", { name: "Changes were not sent" });
         if (expected) {
           await notice.getByText(expected).waitFor();
+          await notice.getByText("sent.odt (saved beside sent of relayed)").waitFor();
           assert.equal(await notice.getByText("sent (").count(), 0);
           await notice.getByRole("button", { name: "OK" }).click();
           await notice.waitFor({ state: "detached" });
