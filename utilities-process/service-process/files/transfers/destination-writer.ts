@@ -73,8 +73,9 @@ export class DestinationWriter {
     });
   }
 
-  /** Makes the folders of these nodes again that somebody has removed since an earlier run. */
-  async restoreFolders(nodes: Placed[]): Promise<void> {
+  /** Makes the folders of these nodes again that somebody has removed since an earlier run, and minds what was added. */
+  async prepareFurtherRun(nodes: Placed[]): Promise<void> {
+    this.#files.isFurtherRun = true;
     const { client } = this.#destination;
     const limit = limitConcurrency();
     const restored = new Map<string, Promise<void>>();

@@ -49,8 +49,8 @@ interface Source {
 /** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
 
-/** Writing to the old file could destroy what is being copied. */
-class PerhapsSourceError extends Error {
+/** The file that has the place must stay. If it holds what the new one would, the copy has nothing left to do there. */
+class PlaceTakenError extends Error {
   override name = "Error";
 }
 
@@ -92,6 +92,8 @@ export class FileCopier {
   #attempted = new WeakSet<Placed>();
   /** New files that were begun in their places. A part of one may be left there. */
   #begunInPlace = new WeakSet<Placed>();
+  /** Since an earlier run, somebody else may have put other files in the places of new ones. */
+  isFurtherRun = false;
   /** Whether new files may grow beside their places. Asked once, before the first one is written. */
   #canGrowBeside: Promise<boolean> | undefined;
   #overwriting = 0;
@@ -131,17 +133,18 @@ export class FileCopier {
         await attempt(work);
       }
     };
+    // Where two hosts have been set up alike, every file that has not changed since looks like its source. Or a server has
+    // put the new one in its place, and only its answer has been lost.
+    const acceptCopied = async (error: unknown) => {
+      if (!(error instanceof PlaceTakenError && (await this.#isCopied(file, path, count)))) throw error;
+      await this.#reportWritten(path);
+    };
     try {
-      await attempt((source) => this.#writeBeside(file, path, source, count));
+      await attempt((source) => this.#writeBeside(file, path, source, count)).catch(acceptCopied);
     } catch (error) {
       if (!(error instanceof OnlyInPlace)) throw error;
       try {
-        await attempt((source) => this.#writeInPlace(file, path, source, count)).catch(async (error) => {
-          // Where two hosts have been set up alike, every file that has not changed since looks like its source.
-          if (!(error instanceof PerhapsSourceError && (await this.#isCopied(file, path, count))))
-            throw error;
-          await this.#reportWritten(path);
-        });
+        await attempt((source) => this.#writeInPlace(file, path, source, count)).catch(acceptCopied);
       } catch (error) {
         if (!file.isReplacement || error instanceof CutShortError) throw error;
         await attempt((source) => this.#writeBeside({ ...file, mayExist: false }, path, source, count)).catch(
@@ -222,12 +225,17 @@ export class FileCopier {
   async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
     await this.#places.refuseTaken(path);
     const isLinkPath = this.#isLinkPath(file);
-    if (!file.mayExist && !isLinkPath && !this.#begunInPlace.has(file)) return undefined;
-    const old = await this.#destination.client.getAttrs(path);
+    const mayExist = file.mayExist || isLinkPath || this.#begunInPlace.has(file);
+    if (!mayExist && (!this.isFurtherRun || file.isReplacement)) return undefined;
+    const old = await this.#destination.client.getAttrs(path).catch((error) => {
+      if (mayExist || isConnectionLost(error)) throw error;
+      return undefined;
+    });
     if (!old) return undefined;
     if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
     if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
     if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
+    if (!mayExist) throw new PlaceTakenError("Another file has come there since the copy began");
     return isRegularFile(old) ? old : undefined;
   }
 
@@ -299,7 +307,7 @@ export class FileCopier {
   ): Promise<void> {
     const { client } = this.#destination;
     const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
-    if (isSource) throw new PerhapsSourceError("The file may be one of those that are being copied");
+    if (isSource) throw new PlaceTakenError("The file may be one of those that are being copied");
     const room = await client.getFreeBytes(path);
     if (room !== undefined && source.attrs.size > old.size + room) {
       throw new Error("There is not enough room for the file");
@@ -348,7 +356,11 @@ export class FileCopier {
       }
       return content.digest("hex");
     };
-    const wanted = await contentOf(this.#source, this.#source.fullPath(file.source.path));
+    const sourcePath = this.#source.fullPath(file.source.path);
+    const sizeOf = async ({ client }: SftpSession, path: string) =>
+      (await client.getAttrs(path, { followsLinks: true }))?.size;
+    if ((await sizeOf(this.#source, sourcePath)) !== (await sizeOf(this.#destination, path))) return false;
+    const wanted = await contentOf(this.#source, sourcePath);
     return (await contentOf(this.#destination, path, onBlock)) === wanted;
   }
 

@@ -287,7 +287,7 @@ export class TransferStream {
     this.#failures.clear();
     this.progress.setTransferredLength(this.#transferredLength);
     this.progress.transferred(0);
-    if (this.#hasRun) await this.#writer.restoreFolders([...dirs, ...links, ...files]);
+    if (this.#hasRun) await this.#writer.prepareFurtherRun([...dirs, ...links, ...files]);
     this.#hasRun = true;
 
     await this.#readUnread();

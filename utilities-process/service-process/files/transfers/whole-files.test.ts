@@ -821,6 +821,30 @@ test("a retry makes the destination's folders again", async (t) => {
   assert.deepEqual(readTree(destination.currentPath), { "t/a/gone": "back" });
 });
 
+test("a retry replaces no file that somebody has made since, and takes one for copied that is the same", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const source = await open("local", { "t/config": "first draft", "t/sent": "the same", report: "mine" });
+  for (const to of [host, "local"] as const) {
+    const destination = await open(to);
+    const transfer = await prepare(source, ["t", "report"], destination);
+    // Nothing is copied yet when the first folder cannot be made.
+    writeTree(destination.currentPath, { t: "in the way" });
+    assert.equal((await run(transfer)).length, 1);
+    rmSync(join(destination.currentPath, "t"));
+    const since = { "t/config": "hours of work", "t/sent": "the same", report: "a colleague's" };
+    writeTree(destination.currentPath, since);
+    const failure = (name: string) =>
+      `Error: Another file has come there since the copy began while transferring "${destination.currentPath}/${name}".`;
+    assert.deepEqual((await run(transfer)).toSorted(), [failure("report"), failure("t/config")]);
+    assert.deepEqual(readTree(destination.currentPath), since);
+    transfer.skipItems(["t/config"]);
+    rmSync(join(destination.currentPath, "report"));
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(readTree(destination.currentPath), { ...since, report: "mine" });
+  }
+});
+
 test("a copy can be given up at once when its server has fallen silent", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { sshd, privateKey } = await startTestHost(t);
