@@ -5,7 +5,8 @@ import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
 import { backgroundPid, expectAction, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
-import { card, selectedLabels } from "#testing/lists.ts";
+import { slidForm } from "#testing/host-forms.ts";
+import { card, grid, selectedLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 
@@ -170,22 +171,38 @@ test("a form of a stored host", async (t) => {
 
     // "Live" also stands in "Alive", which comes first.
     await field(page, "Parent Group").fill("Live");
-    for (const key of ["ArrowDown", "ArrowUp"]) await page.keyboard.press(key);
-    // It is held for a while, and must not connect to the host.
-    for (let repetition = 0; repetition < 3; repetition++) await page.keyboard.down("Enter");
-    await page.keyboard.up("Enter");
+    for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key);
     // The next field, and not the window's first button.
     await page.keyboard.press("Tab");
     await panel(page).locator(":focus").waitFor();
-    await untilSaved(page);
-    assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
-
-    // The button disappears. The next keys must neither open a host behind the form nor choose another group at once.
-    await panel(page).getByRole("button", { name: "Clear" }).first().press("Enter");
-    await page.keyboard.press("Enter");
-    await field(page, "Parent Group").and(page.locator(":focus")).waitFor();
     await close(page);
-    assert.equal((await storedHost(page, "delta.example"))?.group, null);
+    assert.equal((await storedHost(page, "delta.example"))?.group?.label, "Live");
+  });
+
+  await t.test("has the keys to itself once a button that was pressed in it is gone", async () => {
+    await edit(page, "alpha");
+    // The arrow keys go on from the card whose pencil was pressed.
+    await page.keyboard.press("ArrowRight");
+    await panel(page).locator('input[value="beta"]').waitFor();
+    await panel(page).getByRole("button", { name: "Show more" }).click();
+    await panel(page).getByLabel("Environment Variable").click();
+    const variables = slidForm(page, "Environment Variables");
+    await variables.getByRole("button", { name: "Remove variable" }).click();
+    for (const key of ["Enter", "Delete", "ArrowRight"]) await page.keyboard.press(key);
+    await variables.getByText("Set environment variables for beta.").waitFor();
+    assert.equal(await page.getByRole("dialog").count(), 0);
+    await page.keyboard.press("Escape");
+    await panel(page).waitFor({ state: "detached" });
+
+    await edit(page, "alpha");
+    await panel(page).getByRole("button", { name: "close-form" }).focus();
+    await page.keyboard.down("Enter");
+    await grid(page).and(page.locator(":focus")).waitFor();
+    // It is still held, but the list stays.
+    await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    await page.keyboard.press("ArrowRight");
+    await card(page, "beta").and(page.locator("[aria-selected=true]")).waitFor();
     assert.deepEqual(await page.evaluate(() => storeForUi.store.getState().terminals.all), {});
   });
 

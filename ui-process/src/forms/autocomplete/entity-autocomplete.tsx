@@ -86,7 +86,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const [typed, setTyped] = useState<string>();
   const [wanted, setHighlighted] = useState<number>();
   const isAnswered = useRef(false);
-  const isReturning = useRef(false);
+  const isCreating = useRef(false);
 
   const label = getOptionLabel(value);
   const text = typed ?? label;
@@ -113,7 +113,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   };
   const create = (name?: string) => {
     leave();
-    isReturning.current = true;
+    isCreating.current = true;
     props.createNewEntity?.(name);
     events.creationStarted();
   };
@@ -129,9 +129,9 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     isAnswered.current = false;
     input.current?.select();
     setFocused(true);
-    // From the form of the new record and the clear button, the focus comes back by itself: Enter must not choose then.
-    setListWanted(!isReturning.current);
-    isReturning.current = false;
+    // From the form of the new record, the focus comes back by itself: Enter must not choose another one then.
+    setListWanted(!isCreating.current);
+    isCreating.current = false;
     setHighlighted(undefined);
     events.focused();
   };
@@ -178,13 +178,6 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     return { content };
   };
 
-  const clear = () => {
-    props.onRemove?.();
-    if (isFocused || !frame?.contains(document.activeElement)) return;
-    // The button was pressed by a key and disappears: the next keys would open a record behind the form.
-    isReturning.current = true;
-    input.current?.focus();
-  };
   const hostOrGroup =
     editableEntity instanceof Host || editableEntity instanceof Group ? editableEntity : null;
   const button = (name: string, onClick: (() => void) | undefined) => ({
@@ -207,7 +200,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
         </IconButton>
       )}
       {(value || props.isRemovableWhenEmpty) && !props.disabled && (
-        <IconButton {...button("Clear", clear)}>
+        <IconButton {...button("Clear", props.onRemove)}>
           <CloseIcon width={14} height={14} />
         </IconButton>
       )}

@@ -6,20 +6,25 @@ interface GridInput {
   selectAll(): void;
 }
 
-/** Brings a grid its keys and the menu's "Select All": while it has the focus, or nothing at all has. */
+/**
+ * Brings a grid its keys and the menu's "Select All": while it has the focus, or nothing at all has. Beside an open form
+ * it must have the focus: a button that disappears when it is pressed leaves the form's next keys without one. Only
+ * Escape still closes the form.
+ */
 export function useGridInput(
   gridRef: RefObject<HTMLElement | null>,
   onScreen: boolean,
+  isFormOpen: boolean,
   input: GridInput,
 ): void {
-  const isMeant = () => {
+  const isMeant = (key?: string) => {
     const grid = gridRef.current;
-    return (
-      grid !== null && [grid, document.body].includes(document.activeElement as HTMLElement) && isOnTop(grid)
-    );
+    if (!grid) return false;
+    if (document.activeElement === grid) return true;
+    return document.activeElement === document.body && (!isFormOpen || key === "Escape") && isOnTop(grid);
   };
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (!event.key || !isMeant()) return;
+    if (!event.key || !isMeant(event.key)) return;
     const wasOnBody = document.activeElement === document.body;
     if (wasOnBody && event.key === "Tab") return;
     // Unless the key has sent the focus elsewhere, the following ones come here, too.
@@ -41,7 +46,6 @@ export function useGridInput(
 
 /** A dialog or a panel that covers the grid keeps the keys from it, also when it has lost the focus. */
 function isOnTop(grid: HTMLElement): boolean {
-  if (document.activeElement === grid) return true;
   const { left, top } = grid.getBoundingClientRect();
   return grid.contains(document.elementFromPoint(left + 10, top + 10));
 }

@@ -207,7 +207,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
     run(command, event);
     return true;
   };
-  useGridInput(scroller, onScreen, {
+  useGridInput(scroller, onScreen, layoutSourceProps.editingOnClickMode ?? false, {
     handleKey,
     selectAll() {
       selection.selectAll();
@@ -247,7 +247,11 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
       redraw();
       props.onMenu?.(anchor, selectedRecords());
     },
-    edit: (index) => props.onEdit?.(lists.at(index) as Entity),
+    edit(index) {
+      // The arrow keys lead on to the next record's form.
+      scroller.current?.focus({ preventScroll: true });
+      props.onEdit?.(lists.at(index) as Entity);
+    },
   });
 
   const behaviourOf = (entry: Entry<Entity> | undefined): DragBehaviour =>
