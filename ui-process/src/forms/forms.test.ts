@@ -8,6 +8,7 @@ import { backgroundPid, expectAction, field, panel, storedHosts, untilSaved } fr
 import { slidForm } from "#testing/host-forms.ts";
 import { card, grid, selectedLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
+import { pressInTopWindow } from "#testing/real-keys.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 
 async function start(t: TestContext, userDataPath?: string) {
@@ -219,6 +220,15 @@ test("a form of a stored host", async (t) => {
       host: { ...gamma, ssh_config: { ...gamma.ssh_config, port: 2203 } },
     });
     await panel(page).locator('input[value="2203"]').waitFor();
+
+    // The window that asks whether to quit comes to the front, where the real keyboard reaches it.
+    await other.getByRole("button", { name: "Menu", exact: true }).click();
+    await other.getByRole("menuitem", { name: "Quit" }).click();
+    const unsaved = page.getByText("What was typed into the open form is not saved yet.");
+    await unsaved.waitFor();
+    await pressInTopWindow("Escape", 2);
+    await unsaved.waitFor({ state: "detached" });
+
     await field(page, "IP or Hostname").fill("gamma.example");
     await untilSaved(page);
     const merged = (await storedHost(page, "gamma.example"))!;
