@@ -264,4 +264,14 @@ test("what is typed beside a focus view outlives the terminal, and is saved when
   await username.fill("second");
   await closeTabByButton(tabOf(page, "Workspace"));
   await untilEqual(() => savedLogins(page), ["first", "second"]);
+
+  // What was discarded does not hold up the window's closing.
+  await openSidePanel(page, "Snippets");
+  await sidePanel(page).getByRole("button", { name: "New Snippet" }).click();
+  await description.fill("Dropped");
+  await description.press("Escape");
+  await page.getByRole("button", { name: "Discard changes" }).click();
+  await description.waitFor({ state: "detached" });
+  const isHeldUp = await page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  assert.equal(isHeldUp, false);
 });

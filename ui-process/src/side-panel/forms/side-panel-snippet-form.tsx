@@ -40,7 +40,11 @@ export function SidePanelSnippetForm({
     isOpen,
     leave: () => leaveIfChanged(form),
     save: () => saveIfPossible(form),
-    onLeft: onDismiss,
+    onLeft() {
+      // It stays on the page, and what was discarded must not hold up the window's closing.
+      form.resetForm();
+      onDismiss();
+    },
   });
 
   return (
