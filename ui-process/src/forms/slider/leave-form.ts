@@ -51,6 +51,8 @@ export async function leaveForm(
   if (form.isValid) {
     try {
       await form.saveFormInstantly();
+      // Only a part of it may still be stored by this user.
+      if (form.hasSaveFailed && !hasSaveFailed) return "failed";
     } catch {
       return hasSaveFailed ? askToDiscard(unsavedChangesDialogProps) : "failed";
     }

@@ -304,7 +304,18 @@ test("a viewer can change nothing of a team's host but their own credentials, wh
     const host = new Host({ label, address: "a.example", ssh_config: {}, credentials_mode, ...placedIn(1) });
     await saveRecord(page, "SAVE_HOST", { host });
   }
+  // What is typed while the right to edit goes is not dropped without a word, though a part of it can still be saved.
+  await dispatchAll(page, teamActions({ Team: "Editor" }));
+  await editRecord(page, "own");
+  await field(page, "Username").fill("me");
+  await field(page, "Label").fill("renamed");
   await dispatchAll(page, teamActions({ Team: "Member" }));
+  await button(page, "close-form").click();
+  await panel(page).getByText("You may only view this vault now.").waitFor();
+  await button(page, "close-form").click();
+  await page.getByRole("button", { name: "Discard changes" }).click();
+  await panel(page).waitFor({ state: "detached" });
+
   const enabledFields = () =>
     panel(page)
       .locator("input:enabled")
