@@ -4,6 +4,7 @@ import { writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { takeInstanceLock } from "./single-instance.ts";
 
@@ -24,9 +25,13 @@ test("of many simultaneous launches one runs, and receives the arguments of all 
   assert.equal(await takeInstanceLock(folder, ["last"]), undefined);
   assert.deepEqual([heard.length, heard.at(-1)], [8, "last"]);
 
-  // An instance that is exiting would not act on the arguments.
+  // An instance that is exiting would not act on the arguments. It may still be sending files, for more than a minute.
   lock!.takesArguments = false;
+  let now = Date.now();
+  const end = now + 60_000;
+  t.mock.method(Date, "now", () => (now += 5000));
   const restart = takeInstanceLock(folder, ["lost"]);
+  while (now < end) await Promise.race([restart, setImmediate()]);
   const refused = connect(join(folder, "instance")).end("[]");
   await once(
     refused.resume().on("error", () => {}),

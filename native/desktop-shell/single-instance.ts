@@ -11,6 +11,8 @@ import { type Failure, failureOf } from "#shared/failure.ts";
 const OTHER_INSTANCE_PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
 const TAKEN = "taken";
+/** Exiting can last: changed files are still sent to their hosts. */
+const EXITING = "exiting";
 /** SQLITE_CORRUPT and SQLITE_NOTADB. */
 const garbledCodes = [11, 26];
 
@@ -34,11 +36,13 @@ export async function takeInstanceLock(
     process.platform === "win32"
       ? `\\\\.\\pipe\\${userDataPath.replaceAll("\\", "/")}`
       : join(userDataPath, "instance");
-  const patienceEnds = Date.now() + OTHER_INSTANCE_PATIENCE_MS;
+  let patienceEnds = Date.now() + OTHER_INSTANCE_PATIENCE_MS;
   while (Date.now() < patienceEnds) {
     const lock = tryLock(join(userDataPath, "instance.lock"));
     if (lock) return listen(socketPath, lock);
-    if (await handOver(socketPath, args)) return undefined;
+    const answer = await handOver(socketPath, args);
+    if (answer === TAKEN) return undefined;
+    if (answer === EXITING) patienceEnds = Date.now() + OTHER_INSTANCE_PATIENCE_MS;
     await sleep(RETRY_MS);
   }
   throw new Error("Another instance runs on the same folder, but doesn't answer.");
@@ -88,7 +92,8 @@ async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
       // The socket must stay open for the reply.
       const args = await json(socket.iterator({ destroyOnReturn: false }));
       const areArguments = Array.isArray(args) && args.every((arg) => typeof arg === "string");
-      if (!areArguments || !instance.takesArguments) throw new TypeError();
+      if (!areArguments) throw new TypeError();
+      if (!instance.takesArguments) return void socket.end(EXITING);
       socket.end(TAKEN);
       if (listener) listener(args);
       else early.push(args);
@@ -99,14 +104,14 @@ async function listen(path: string, lock: DatabaseSync): Promise<InstanceLock> {
   return instance;
 }
 
-/** Whether the other instance has taken the arguments. */
-async function handOver(path: string, args: string[]): Promise<boolean> {
+/** What the other instance answers, if it does. */
+async function handOver(path: string, args: string[]): Promise<string | undefined> {
   const socket = connect({ path, allowHalfOpen: true });
   socket.setTimeout(OTHER_INSTANCE_PATIENCE_MS, () => socket.destroy());
   socket.end(JSON.stringify(args));
   try {
-    return (await text(socket)) === TAKEN;
+    return await text(socket);
   } catch {
-    return false;
+    return undefined;
   }
 }
