@@ -168,6 +168,15 @@ test("each clash is settled as the user answers", async (t) => {
   }
 });
 
+test("a name that is spelt with other code points clashes, too, since a Mac would take both for one", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const source = await open("local", { "Caf\u00e9": "new" });
+  const destination = await open("local", { "Cafe\u0301": "old" });
+  const asked: TransferQuestion[] = [];
+  assert.equal(await prepare(source, "all", destination, answering({ "Caf\u00e9": "skip" }, asked)), null);
+  assert.equal(asked.length, 1);
+});
+
 test("a duplicate never takes the name of another item of its copy", async (t) => {
   const { open, prepare } = await startFiles(t);
   const source = await open("local", { "Copy of a": "1", a: "2", b: "3", "Copy of b": "4" });

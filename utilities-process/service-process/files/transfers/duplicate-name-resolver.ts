@@ -1,5 +1,6 @@
 import type { TransferEntry } from "#shared/files/file-entry.ts";
 import type { RequestTransfer, TransferAnswer, TransferBehavior } from "#shared/files/transfer.ts";
+import { foldPath } from "./placed.ts";
 
 export interface ResolvedName {
   behavior: TransferBehavior;
@@ -9,10 +10,9 @@ export interface ResolvedName {
   clashes: boolean;
 }
 
-const lowerNames = (entries: TransferEntry[]) =>
-  new Set(entries.map(({ filename }) => filename.toLowerCase()));
+const foldNames = (entries: TransferEntry[]) => new Set(entries.map(({ filename }) => foldPath(filename)));
 
-/** Asks the user about each item of one copy whose name, in any case, exists at the destination. */
+/** Asks the user about each item of one copy whose name, or one that the destination may take for it, exists there. */
 export class DuplicateNameResolver {
   #requestTransfer: RequestTransfer;
   #itemFilenames: Set<string>;
@@ -24,15 +24,15 @@ export class DuplicateNameResolver {
 
   constructor(items: TransferEntry[], destinationEntries: TransferEntry[], requestTransfer: RequestTransfer) {
     this.#requestTransfer = requestTransfer;
-    this.#itemFilenames = lowerNames(items);
-    this.#destinationFilenames = lowerNames(destinationEntries);
+    this.#itemFilenames = foldNames(items);
+    this.#destinationFilenames = foldNames(destinationEntries);
     this.#remainingClashes = this.#itemFilenames.intersection(this.#destinationFilenames).size;
   }
 
   /** Called once for each item, in order. */
   async checkTransfer({ filename, isDirectory }: TransferEntry): Promise<ResolvedName> {
-    if (!this.#destinationFilenames.has(filename.toLowerCase())) {
-      this.#arrivingFilenames.add(filename.toLowerCase());
+    if (!this.#destinationFilenames.has(foldPath(filename))) {
+      this.#arrivingFilenames.add(foldPath(filename));
       return { behavior: "merge", clashes: false };
     }
     if (!this.#answer.forAll) {
@@ -43,8 +43,8 @@ export class DuplicateNameResolver {
     const { behavior } = this.#answer;
     if (behavior !== "duplicate") return { behavior, clashes: true };
     const newName = this.generateNewName(filename);
-    this.#destinationFilenames.add(newName.toLowerCase());
-    if (this.#itemFilenames.has(newName.toLowerCase())) this.#remainingClashes++;
+    this.#destinationFilenames.add(foldPath(newName));
+    if (this.#itemFilenames.has(foldPath(newName))) this.#remainingClashes++;
     return { behavior, newName, clashes: true };
   }
 
@@ -52,7 +52,7 @@ export class DuplicateNameResolver {
   generateNewName(name: string): string {
     const newName = name.replace(/^\.?/, "$&Copy of ");
     const isTaken = [this.#destinationFilenames, this.#arrivingFilenames].some((names) =>
-      names.has(newName.toLowerCase()),
+      names.has(foldPath(newName)),
     );
     return isTaken ? this.generateNewName(newName) : newName;
   }

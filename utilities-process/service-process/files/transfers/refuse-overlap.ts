@@ -3,9 +3,8 @@ import { SftpTransferError } from "#shared/files/errors.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
+import { foldPath } from "./placed.ts";
 import type { TransferItemData } from "./transfer-stream.ts";
-
-const fold = (path: string) => path.toLowerCase();
 
 /**
  * Throws if replacing or merging `overwriting` would destroy something that the copy has to read. One folder can
@@ -30,11 +29,11 @@ export async function refuseOverlap(
 
   // The items' places, as seen from the destination.
   const wayDown = from.currentPath.slice(found.length).replace(/^\//, "");
-  const sources = new Set(items.map(({ data }) => fold(posix.join(wayDown, data.top.path))));
+  const sources = new Set(items.map(({ data }) => foldPath(posix.join(wayDown, data.top.path))));
   const endangered = overwriting.find(({ data: { top, dirs, files, links }, behavior }) => {
     if (!above.includes(found)) return true;
-    if (behavior === "replace" && fold(`${wayDown}/`).startsWith(fold(`${top.path}/`))) return true;
-    return [dirs, files, links].some((nodes) => nodes.some(({ path }) => sources.has(fold(path))));
+    if (behavior === "replace" && foldPath(`${wayDown}/`).startsWith(foldPath(`${top.path}/`))) return true;
+    return [dirs, files, links].some((nodes) => nodes.some(({ path }) => sources.has(foldPath(path))));
   });
   if (!endangered) return;
   const path = destination.fullPath(endangered.data.top.path);
