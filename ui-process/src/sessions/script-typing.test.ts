@@ -135,6 +135,9 @@ for (const name of ["bash", "tcsh"]) {
     const askForKey = "bash -c 'echo $((6*7)); read -rsn1'";
     const work = "bash -c 'echo $((6*9)); sleep 1.5'";
     typing.run(`${askForKey}\n${work}\necho done > done\nexit`);
+    type("echo ea");
+    await setTimeout(1500);
+    type("rly > early\r");
     await untilPrinted("42\r");
     type("q");
     await untilPrinted("54\r");
@@ -142,6 +145,7 @@ for (const name of ["bash", "tcsh"]) {
     await setTimeout(3000);
     type("gun > begun\r");
     await exited;
+    assert.equal(read("early"), "early\n");
     assert.equal(read("begun"), "begun\n");
     assert.equal(read("done"), "done\n");
   });

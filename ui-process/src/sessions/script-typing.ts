@@ -88,6 +88,8 @@ export class ScriptTyping {
   }
 
   run(script: string): void {
+    // It begins where the user wants it to, also behind "sudo". Only what they type from now on is their own.
+    if (!this.#last) this.#begunLine.clear();
     if (!this.#last && !needsPrompt(script)) {
       if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff();
       return;
@@ -151,7 +153,7 @@ export class ScriptTyping {
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, this.#screen, { isForTabs, isFirst: at === 0, signal });
+      await this.#untilRead(reader, this.#screen, { isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.
@@ -170,7 +172,7 @@ export class ScriptTyping {
   async #untilRead(
     reader: LineReader,
     screen: FilledScreen,
-    { isForTabs, isFirst, signal }: { isForTabs: boolean; isFirst: boolean; signal: AbortSignal },
+    { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
   ): Promise<void> {
     while (true) {
       const stopWatching = this.#watchPrompt(reader, screen);
@@ -195,8 +197,7 @@ export class ScriptTyping {
         continue;
       }
       if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
-      // The script begins where the user wants it to, but the lines that they type meanwhile are their own.
-      else if (isFirst || (await this.#untilLineIsFree(reader, state.line, signal))) return;
+      else if (await this.#untilLineIsFree(reader, state.line, signal)) return;
     }
   }
 
