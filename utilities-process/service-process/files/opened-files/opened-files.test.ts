@@ -124,6 +124,21 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.deepEqual(await run(mixed), []);
   assert.equal(readTree(folder.path).real, `640: ${large}yz`);
 
+  // A short one has been read by then, so that an editor which saves again and again does not stop it.
+  const short = "x".repeat(200_000);
+  await save(edited, short);
+  const saved = await upload();
+  const begun = relay.holdAfter(100_000);
+  const sent = run(saved);
+  await begun;
+  appendFileSync(join(edited.tempDirectoryPath, edited.filename), "y");
+  const listed = nextChange();
+  relay.release();
+  assert.deepEqual(await sent, []);
+  assert.equal((await listed).file.attrs.size, short.length + 1);
+  assert.equal(readTree(folder.path).real, `640: ${short}`);
+
+  await save(edited, large);
   const overtaken = await upload();
   const held = relay.holdAfter(2_000_000);
   const ended = run(overtaken);

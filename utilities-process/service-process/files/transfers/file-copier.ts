@@ -375,14 +375,21 @@ export class FileCopier {
     onBlock: (bytes: number) => void,
     check?: () => void,
   ): Promise<void> {
-    // Of an edited file that is saved meanwhile, a part of each version would arrive.
+    // Of an edited file that is saved while it is read, a part of each version would arrive.
     const lastWrite = async () => this.#options.mayReplace && reader.lastWrite?.();
     let copied = 0;
     try {
       const begun = await lastWrite();
-      for (let block = await reader.read(); block.length > 0; ) {
+      const read = async () => {
+        const block = await reader.read();
+        if (block.length === 0 && (await lastWrite()) !== begun) {
+          throw new Error("An application has saved the file again");
+        }
+        return block;
+      };
+      for (let block = await read(); block.length > 0; ) {
         if (Math.max(attrs.size, copied) > LARGE_FILE_BYTES) check?.();
-        const next = reader.read();
+        const next = read();
         // If the write fails, nobody waits for this read.
         next.catch(() => {});
         await writer.write(block);
@@ -390,7 +397,6 @@ export class FileCopier {
         onBlock(block.length);
         block = await next;
       }
-      if ((await lastWrite()) !== begun) throw new Error("An application has saved the file again");
     } catch (error) {
       await writer.close().catch(() => {});
       throw error;
