@@ -103,6 +103,18 @@ test("an editor in a lower pane of tmux is told from a shell whose last lines st
   assert.equal(screen.takesLine(await read("\x1b[4;1H\x1b[K\r\n~\r\n~\x1b[4;1H")), false);
 });
 
+test("what the user types into an editor is no prompt where nothing has announced the editor", async () => {
+  const read = openScreen();
+  const prompt = await read("\x1b[?1049h\x1b[H# ");
+  const screen = new FilledScreen(prompt);
+  screen.takesLine(prompt);
+  screen.expectEcho("vi notes");
+  assert.equal(screen.mayBeBack(await read("\x1b[H\x1b[2J\r\n~\x1b[H")), false);
+  screen.noteTyping();
+  const typed = await read("costs $");
+  assert.equal(screen.mayBeBack(typed) && screen.takesLine(typed), false);
+});
+
 test("an editor is told from a shell also after an empty line, and a program without a prompt reads on", async () => {
   const read = openScreen();
   const prompt = await read("\x1b[?1049h\x1b[H$ ");

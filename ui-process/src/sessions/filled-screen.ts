@@ -3,7 +3,7 @@ import { asksForSecret } from "../terminal/password-prompt.ts";
 import { BUSYBOX_AFTER_PROMPT, endOfPrompt } from "./line-reader.ts";
 
 export interface ScreenState {
-  /** What stands before the cursor. */
+  /** What stands before the cursor in its pane of `tmux`. */
   line: string;
   /** A program has taken the whole screen. */
   isFullScreen: boolean;
@@ -22,13 +22,11 @@ const PAGER_PROMPT = ":";
 
 const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
+/** Panes of `tmux` that lie beside each other share their lines. */
 const PANE_BORDER = "│";
 
-/** Panes of `tmux` that lie beside each other share their lines. */
-const inLastPane = (text: string): string => text.split(PANE_BORDER).at(-1)!.trim();
-
 /** fish indents the lines of a command that goes on, and has no prompt there. */
-const isIndentation = (line: string): boolean => /^\s+$/.test(line.split(PANE_BORDER).at(-1)!);
+const isIndentation = (line: string): boolean => /^\s+$/.test(line);
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
@@ -61,7 +59,7 @@ export function readScreen({
   // `top` leaves what was there in the scrollback, but asks for single keys. Some shells do that, too, for their lines.
   const takesKeys = modes.applicationCursorKeysMode && !modes.bracketedPasteMode;
   return {
-    line: row?.translateToString(false, 0, cursorX) ?? "",
+    line: row?.translateToString(false, left, cursorX) ?? "",
     isFullScreen: active.type === "alternate" || takesKeys,
     isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
     isInLastRow: cursorY === rows - 1,
@@ -105,7 +103,7 @@ export class FilledScreen {
   /** Whether this could be a part of what a program is about to show: it is not like a prompt. */
   mayBeDrawing(state: ScreenState): boolean {
     if (this.#takesAll) return false;
-    const text = inLastPane(promptOf(state.line));
+    const text = promptOf(state.line);
     // An editor may ask for marked pastes just before it takes the whole screen.
     if (!state.isFullScreen) return state.line === "" && this.#wasShells;
     const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
@@ -117,10 +115,10 @@ export class FilledScreen {
     return state.isFullScreen ? this.showsPromptAgain(state) : !this.mayBeDrawing(state);
   }
 
-  /** Whether a shell that has not announced itself may read there: behind a prompt, or within a command in fish. */
-  mayRead({ line }: ScreenState): boolean {
-    const text = inLastPane(promptOf(line));
-    return isIndentation(line) || endOfPrompt.test(text) || (text !== "" && this.#beginsLikePrompt(text));
+  /** Whether a shell may be back that has not announced itself. Until then, the user types into something else. */
+  mayBeBack(state: ScreenState): boolean {
+    this.#isUsers = !this.#mayRead(state);
+    return !this.#isUsers;
   }
 
   /** Whether the next line may be typed. */
@@ -130,20 +128,31 @@ export class FilledScreen {
     if (isForUser) return false;
     this.#isInUse = false;
     this.#isShells = state.isFullScreen;
-    const prompt = inLastPane(promptOf(state.line));
+    const prompt = promptOf(state.line);
     this.#sign = prompt.slice(-1);
     this.#wasShells = prompt !== "" || isIndentation(state.line);
-    if (this.#prompt === "" || (prompt !== "" && this.mayRead(state))) this.#prompt = prompt;
+    if (this.#prompt === "" || (prompt !== "" && this.#mayRead(state))) this.#prompt = prompt;
     return true;
   }
 
-  /** Whether the cursor stands behind a prompt like the last one, on a screen that a shell shares with others. */
-  showsPromptAgain(state: ScreenState): boolean {
-    const { line, isFullScreen, isOnText } = state;
+  /** Whether the cursor stands behind a prompt or a question, on a screen that a shell shares with others. */
+  showsPrompt(state: ScreenState): boolean {
     const isLeft = !this.#isInUse || this.#showsLastLine(state);
-    const prompt = inLastPane(promptOf(line));
+    const isAsking = this.#mayRead(state) && !promptOf(state.line).endsWith(":");
+    return state.isFullScreen && this.#isShells && isLeft && !state.isOnText && isAsking;
+  }
+
+  /** Whether that is a prompt like the last one. */
+  showsPromptAgain(state: ScreenState): boolean {
+    const prompt = promptOf(state.line);
     const isAlike = prompt !== "" && prompt.at(-1) === this.#prompt.at(-1) && this.#beginsLikePrompt(prompt);
-    return isFullScreen && this.#isShells && isLeft && !isOnText && isAlike;
+    return isAlike && this.showsPrompt(state);
+  }
+
+  /** Shells read behind a prompt, and fish within a command behind blanks. */
+  #mayRead({ line }: ScreenState): boolean {
+    const text = promptOf(line);
+    return isIndentation(line) || endOfPrompt.test(text) || (text !== "" && this.#beginsLikePrompt(text));
   }
 
   /** The script has only begun, or its shell has no prompt. */
@@ -163,8 +172,7 @@ export class FilledScreen {
   #isWithinCommand(state: ScreenState): boolean {
     if (!isIndentation(state.line)) return false;
     const isBelowPrompt = state.above.includes(withoutBlanks(this.#prompt));
-    const indentation = state.line.split(PANE_BORDER).at(-1)!;
-    return this.#showsLastLine(state) || (isBelowPrompt && indentation.length > this.#prompt.length);
+    return this.#showsLastLine(state) || (isBelowPrompt && state.line.length > this.#prompt.length);
   }
 
   #beginsLikePrompt(text: string): boolean {
@@ -177,7 +185,7 @@ export class FilledScreen {
 
   #isPrompt(state: ScreenState): boolean {
     const { line, isOnText, isInLastRow } = state;
-    const prompt = inLastPane(promptOf(line));
+    const prompt = promptOf(line);
     if (this.#takesAll) return true;
     if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
     if (this.#isShells && this.#showsLastLine(state)) return true;

@@ -259,7 +259,7 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const state = atPrompt("log │ada@web:~$ ", true);
+  const state = atPrompt("ada@web:~$ ", true);
   const { typing, output, sent } = typeAtScreen(() => state);
   const printFor = async (seconds: number) => {
     for (let round = 0; round < seconds * 5; round++) {
@@ -268,21 +268,24 @@ test("a script goes on in tmux while another pane prints without a rest", async 
       await new Promise(setImmediate);
     }
   };
-  typing.run("cd /srv\nsudo id\nls");
+  typing.run("cd /srv\nsudo id\n./install\nyes\nls");
   await new Promise(setImmediate);
   await new Promise(setImmediate);
-  state.line = "│";
+  state.line = "";
   await printFor(10);
   assert.equal(sent.length, 1);
-  state.line = "│ada@web:/srv$ ";
+  state.line = "ada@web:/srv$ ";
   await printFor(4);
   assert.equal(sent.length, 2);
-  state.line = "│[sudo] password for ada: ";
+  state.line = "[sudo] password for ada: ";
   await printFor(60);
   assert.equal(sent.length, 2);
-  state.line = "│ada@web:/srv$ ";
+  state.line = "ada@web:/srv$ ";
   await printFor(4);
   assert.equal(sent.length, 3);
+  state.line = "Continue? ";
+  await printFor(10);
+  assert.equal(sent.length, 4);
 });
 
 test("a script waits in tmux for an editor that has not drawn itself completely", async (t) => {

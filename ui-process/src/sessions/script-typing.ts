@@ -180,7 +180,7 @@ export class ScriptTyping {
       stopWatching();
       if (signal.aborted) return;
       const first = await this.#target.readState();
-      if (reader.isSupposed && !screen.mayRead(first)) {
+      if (reader.isSupposed && !screen.mayBeBack(first)) {
         reader.expectCommand();
         continue;
       }
@@ -222,11 +222,14 @@ export class ScriptTyping {
   #watchPrompt(reader: LineReader, screen: FilledScreen): () => void {
     let isWatching = true;
     let looks = 0;
+    let line = "";
     let timer: ReturnType<typeof setTimeout>;
     const look = async () => {
       const state = await this.#target.readState();
       if (!isWatching) return;
-      looks = reader.hasOutput && screen.showsPromptAgain(state) ? looks + 1 : 0;
+      const isSame = state.line === line || screen.showsPromptAgain(state);
+      looks = reader.hasOutput && isSame && screen.showsPrompt(state) ? looks + 1 : 0;
+      line = state.line;
       if (looks === LOOKS_AT_PROMPT) reader.takePrompt();
       else timer = setTimeout(look, LOOK_INTERVAL_MS);
     };

@@ -1,0 +1,193 @@
+import type { Terminal } from "@xterm/xterm";
+import { asksForSecret } from "../terminal/password-prompt.ts";
+import { BUSYBOX_AFTER_PROMPT, endOfPrompt } from "./line-reader.ts";
+
+export interface ScreenState {
+  /** What stands before the cursor. */
+  line: string;
+  /** A program has taken the whole screen. */
+  isFullScreen: boolean;
+  /**
+   * The cursor stands on a character or in the first corner, as in an editor, or behind something highlighted, as in a
+   * pager, and not behind a prompt.
+   */
+  isOnText: boolean;
+  /** The cursor stands in the last row, in which editors show something of their own. */
+  isInLastRow: boolean;
+  /** What stands above the cursor in its pane of `tmux`, without blanks and line breaks. */
+  above: string;
+}
+
+const PAGER_PROMPT = ":";
+
+const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
+
+const PANE_BORDER = "│";
+
+/** Panes of `tmux` that lie beside each other share their lines. */
+const inLastPane = (text: string): string => text.split(PANE_BORDER).at(-1)!.trim();
+
+/** fish indents the lines of a command that goes on, and has no prompt there. */
+const isIndentation = (line: string): boolean => /^\s+$/.test(line.split(PANE_BORDER).at(-1)!);
+
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+
+/** "Continue (y/n)" and "Press [ENTER] to continue..." end as tables do. An editor waits with "Press ENTER or ...". */
+const questionLikeText = /\(\p{L}{1,4}(?:\/\p{L}{1,4})+\)$|\b(?:press|hit) \W?(?:enter|return)\W? to\b/iu;
+
+/** A pane of `tmux` above another one ends with such a line. */
+const PANE_END = "──";
+
+export function readScreen({
+  buffer: { active },
+  cols,
+  rows,
+  modes,
+}: Pick<Terminal, "buffer" | "cols" | "rows" | "modes">): ScreenState {
+  const { cursorX, cursorY, baseY } = active;
+  const row = active.getLine(baseY + cursorY);
+  const characterAt = (column: number) => row?.getCell(column)?.getChars().trim() ?? "";
+  let [left, right] = [cursorX, cursorX];
+  while (left > 0 && characterAt(left - 1) !== PANE_BORDER) left--;
+  while (right < cols && characterAt(right) !== PANE_BORDER) right++;
+  const rowsAbove = Array.from({ length: cursorY }, (_, index) =>
+    active.getLine(baseY + index)!.translateToString(true, left, right),
+  );
+  const above = rowsAbove.slice(rowsAbove.findLastIndex((text) => text.startsWith(PANE_END)) + 1);
+  const before = row?.getCell(cursorX - 1);
+  // Some types of terminals show italics where others invert the colours.
+  const isHighlighted = characterAt(cursorX - 1) !== "" && Boolean(before?.isInverse() || before?.isItalic());
+  const isInCorner = cursorX === 0 && cursorY === 0;
+  // `top` leaves what was there in the scrollback, but asks for single keys. Some shells do that, too, for their lines.
+  const takesKeys = modes.applicationCursorKeysMode && !modes.bracketedPasteMode;
+  return {
+    line: row?.translateToString(false, 0, cursorX) ?? "",
+    isFullScreen: active.type === "alternate" || takesKeys,
+    isOnText: isInCorner || isHighlighted || characterAt(cursorX) !== "",
+    isInLastRow: cursorY === rows - 1,
+    above: withoutBlanks(above.join("")),
+  };
+}
+
+/**
+ * Tells whether a shell asks for a command on the whole screen, as in `tmux`, or a program waits for the user there, such
+ * as an editor.
+ */
+export class FilledScreen {
+  /** The latest one at which a line was typed; empty if none is known. */
+  #prompt = "";
+  /** The end of what the last line was typed behind; empty if that was no prompt. */
+  #sign = "";
+  /** The last line was not typed into a program that reads without a prompt. */
+  #wasShells = false;
+  /** That sign, and the line; the latest one that was not empty. */
+  #lastLine: string | undefined;
+  #isShells: boolean;
+  #isUsers = false;
+  /** The user has typed into the program that waits for them. */
+  #isInUse = false;
+
+  /** The script begins where the user wants it to, whatever is there. */
+  constructor({ isFullScreen }: ScreenState) {
+    this.#isShells = isFullScreen;
+  }
+
+  expectEcho(line: string): void {
+    const text = withoutBlanks(line);
+    // Every screen shows an empty one, also that of an editor.
+    if (text !== "") this.#lastLine = this.#sign + text;
+  }
+
+  noteTyping(): void {
+    this.#isInUse = this.#isUsers;
+  }
+
+  /** Whether this could be a part of what a program is about to show: it is not like a prompt. */
+  mayBeDrawing(state: ScreenState): boolean {
+    if (this.#takesAll) return false;
+    const text = inLastPane(promptOf(state.line));
+    // An editor may ask for marked pastes just before it takes the whole screen.
+    if (!state.isFullScreen) return state.line === "" && this.#wasShells;
+    const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
+    return !isSamePrompt && !this.#isWithinCommand(state) && !this.#endsLikePrompt(text);
+  }
+
+  /** Whether nothing more has to be waited for where something was being drawn. */
+  isDrawn(state: ScreenState): boolean {
+    return state.isFullScreen ? this.showsPromptAgain(state) : !this.mayBeDrawing(state);
+  }
+
+  /** Whether a shell that has not announced itself may read there: behind a prompt, or within a command in fish. */
+  mayRead({ line }: ScreenState): boolean {
+    const text = inLastPane(promptOf(line));
+    return isIndentation(line) || endOfPrompt.test(text) || (text !== "" && this.#beginsLikePrompt(text));
+  }
+
+  /** Whether the next line may be typed. */
+  takesLine(state: ScreenState): boolean {
+    const isForUser = state.isFullScreen ? !this.#isPrompt(state) : asksForSecret(promptOf(state.line));
+    this.#isUsers = isForUser;
+    if (isForUser) return false;
+    this.#isInUse = false;
+    this.#isShells = state.isFullScreen;
+    const prompt = inLastPane(promptOf(state.line));
+    this.#sign = prompt.slice(-1);
+    this.#wasShells = prompt !== "" || isIndentation(state.line);
+    if (this.#prompt === "" || (prompt !== "" && this.mayRead(state))) this.#prompt = prompt;
+    return true;
+  }
+
+  /** Whether the cursor stands behind a prompt like the last one, on a screen that a shell shares with others. */
+  showsPromptAgain(state: ScreenState): boolean {
+    const { line, isFullScreen, isOnText } = state;
+    const isLeft = !this.#isInUse || this.#showsLastLine(state);
+    const prompt = inLastPane(promptOf(line));
+    const isAlike = prompt !== "" && prompt.at(-1) === this.#prompt.at(-1) && this.#beginsLikePrompt(prompt);
+    return isFullScreen && this.#isShells && isLeft && !isOnText && isAlike;
+  }
+
+  /** The script has only begun, or its shell has no prompt. */
+  get #takesAll(): boolean {
+    return this.#isShells && this.#prompt === "";
+  }
+
+  /** Where a program fills the screen, nothing of its shell is left on it. */
+  #showsLastLine({ above }: ScreenState): boolean {
+    return this.#lastLine !== undefined && above.includes(this.#lastLine);
+  }
+
+  /**
+   * fish shows some lines otherwise than they were typed, such as abbreviations, but indents the next one below the
+   * prompt, and further than that. Other programs leave the cursor behind blanks, too, but no prompt above it.
+   */
+  #isWithinCommand(state: ScreenState): boolean {
+    if (!isIndentation(state.line)) return false;
+    const isBelowPrompt = state.above.includes(withoutBlanks(this.#prompt));
+    const indentation = state.line.split(PANE_BORDER).at(-1)!;
+    return this.#showsLastLine(state) || (isBelowPrompt && indentation.length > this.#prompt.length);
+  }
+
+  #beginsLikePrompt(text: string): boolean {
+    return text.slice(0, 3) === this.#prompt.slice(0, 3);
+  }
+
+  #endsLikePrompt(text: string): boolean {
+    return /[$#%>❯]$/u.test(text) || (text !== "" && text.at(-1) === this.#prompt.at(-1));
+  }
+
+  #isPrompt(state: ScreenState): boolean {
+    const { line, isOnText, isInLastRow } = state;
+    const prompt = inLastPane(promptOf(line));
+    if (this.#takesAll) return true;
+    if (isOnText || prompt === PAGER_PROMPT || asksForSecret(prompt)) return false;
+    if (this.#isShells && this.#showsLastLine(state)) return true;
+    if (prompt === "") return this.#isShells && !this.#isInUse && this.#isWithinCommand(state);
+    // Another user or another folder changes the end or the beginning.
+    const endsLikeOne = this.#endsLikePrompt(prompt);
+    const beginsLikeOne = this.#beginsLikePrompt(prompt);
+    // What the user types can look like a prompt, too, above all like a short one.
+    if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
+    const isQuestion = !/[\w.)]$/.test(prompt) || questionLikeText.test(prompt);
+    return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
+  }
+}
