@@ -9,7 +9,6 @@ import {
   isSpecialFile,
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
-import type { TransferNode } from "#shared/files/transfer.ts";
 import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
@@ -70,8 +69,8 @@ export class CutShortError extends Error {
 export interface CopyParts {
   source: SftpSession;
   destination: SftpSession;
-  /** All files of the copy. */
-  sourceFiles: TransferNode[];
+  /** What `looksOf` gives for each file of the copy. */
+  sourceLooks: ReadonlySet<string>;
   options: WritingOptions;
   /** After this, no large file is finished. */
   closed: AbortSignal;
@@ -83,7 +82,7 @@ export interface CopyParts {
 export class FileCopier {
   #source: SftpSession;
   #destination: SftpSession;
-  #sourceFiles: TransferNode[];
+  #sourceLooks: ReadonlySet<string>;
   #options: WritingOptions;
   #closed: AbortSignal;
   #abandoned: AbortSignal;
@@ -102,7 +101,7 @@ export class FileCopier {
   constructor(parts: CopyParts, places: PlaceTaker, isLinkPath: (file: Placed) => boolean) {
     this.#source = parts.source;
     this.#destination = parts.destination;
-    this.#sourceFiles = parts.sourceFiles;
+    this.#sourceLooks = parts.sourceLooks;
     this.#options = parts.options;
     this.#closed = parts.closed;
     this.#abandoned = parts.abandoned;
@@ -306,8 +305,9 @@ export class FileCopier {
     onBlock: (bytes: number) => void,
   ): Promise<void> {
     const { client } = this.#destination;
-    const isSource = this.#sourceFiles.some(({ origin }) => looksLikeOneFile(old, origin.attrs));
-    if (isSource) throw new PlaceTakenError("The file may be one of those that are being copied");
+    if (this.#sourceLooks.has(looksOf(old))) {
+      throw new PlaceTakenError("The file may be one of those that are being copied");
+    }
     const room = await client.getFreeBytes(path);
     if (room !== undefined && source.attrs.size > old.size + room) {
       throw new Error("There is not enough room for the file");
@@ -420,10 +420,9 @@ async function isSystemFile({ client }: SftpSession, path: string): Promise<bool
 /** What a new file gets from the one that it is a copy of. */
 export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
 
-/** SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its source's time. */
-function looksLikeOneFile(one: FileAttributes, other: FileAttributes): boolean {
-  return (
-    (["size", "mode", "uid", "gid"] as const).every((field) => one[field] === other[field]) &&
-    Math.floor(one.mtime) === Math.floor(other.mtime)
-  );
-}
+/**
+ * The same for two names of one file. SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its
+ * source's time.
+ */
+export const looksOf = ({ size, mode, uid, gid, mtime }: FileAttributes) =>
+  [size, mode, uid, gid, Math.floor(mtime)].join();

@@ -13,7 +13,7 @@ import { isConnectionLost, reasonOf } from "../failure-reasons.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { DestinationWriter } from "./destination-writer.ts";
-import { CutShortError, type WritingOptions } from "./file-copier.ts";
+import { CutShortError, looksOf, type WritingOptions } from "./file-copier.ts";
 import type { Placed } from "./placed.ts";
 import { runTogether } from "./run-together.ts";
 import { TransferProgress } from "./transfer-progress.ts";
@@ -65,8 +65,8 @@ export class TransferStream {
   };
   /** The source paths of the top-level items below which something was given up. */
   #incomplete = new Set<string>();
-  /** Of all trees. */
-  #sourceFiles: TransferNode[] = [];
+  /** By which the destination's own files could be those of the source. */
+  #sourceLooks = new Set<string>();
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
   /** Old files of which only a part is left, whatever a retry has failed with since. */
@@ -107,7 +107,7 @@ export class TransferStream {
     this.#writer = new DestinationWriter({
       source,
       destination,
-      sourceFiles: this.#sourceFiles,
+      sourceLooks: this.#sourceLooks,
       options: { ...options, mayReplace: this.#mayReplace },
       closed: this.#closed.signal,
       abandoned: this.#abandoned.signal,
@@ -314,8 +314,7 @@ export class TransferStream {
         this.#toTransfer[kind].add({ ...top, source, destination });
       }
     }
-    // There may be more than one call takes arguments.
-    for (const file of data.files) this.#sourceFiles.push(file);
+    for (const { origin } of data.files) this.#sourceLooks.add(looksOf(origin.attrs));
     this.filesCount += data.files.length;
     this.progress.length += data.length;
   }

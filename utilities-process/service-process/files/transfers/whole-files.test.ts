@@ -518,7 +518,7 @@ test("a connection that is lost while a link or folder is made is named, and a r
   const folder = temporaryFolder(t);
   const session = new SftpSession(client, new SessionPath(folder), "test");
   const { signal } = new AbortController();
-  const parts = { sourceFiles: [], options: {}, closed: signal, abandoned: signal };
+  const parts = { sourceLooks: new Set<string>(), options: {}, closed: signal, abandoned: signal };
   const writer = new DestinationWriter({ source: session, destination: session, ...parts });
   const origin = makeTransferEntry(emptyAttributes, "link");
   const link = { source: { path: "link", origin, targetPath: "target" }, destination: "link" };
@@ -799,7 +799,7 @@ test("a file of which only a part can be read replaces nothing", async (t) => {
   t.mock.method(client, "createReadStream", (_: string, size: number) => open(join(folder, "part"), size));
   const session = new SftpSession(client, new SessionPath(folder), "test");
   const { signal } = new AbortController();
-  const parts = { source: session, destination: session, sourceFiles: [], options: {} };
+  const parts = { source: session, destination: session, sourceLooks: new Set<string>(), options: {} };
   const writer = new DestinationWriter({ ...parts, closed: signal, abandoned: signal });
   const source = { path: "source", origin: await session.getEntry("source") };
   const writing = writer.copyFile({ source, destination: "old", mayExist: true }, () => {});
@@ -878,7 +878,7 @@ test("a refusal that comes after a copy was given up leads to no other way of wr
   writeTree(folder, tree);
   const session = new SftpSession(client, new SessionPath(folder), "test");
   const copy = new AbortController();
-  const parts = { source: session, destination: session, sourceFiles: [], options: {} };
+  const parts = { source: session, destination: session, sourceLooks: new Set<string>(), options: {} };
   const abandoned = new AbortController().signal;
   const writer = new DestinationWriter({ ...parts, closed: copy.signal, abandoned });
   t.mock.method(client, "createWriteStream").mock.mockImplementationOnce(async () => {
