@@ -115,5 +115,5 @@ function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
 
 const findSavedBeside = (tempDirectoryPath: string, { filename }: OpenedFileOrigin): string[] =>
   readEntries(tempDirectoryPath)
-    .filter((entry) => entry.isFile() && entry.name !== filename && !RESIDUE.test(entry.name))
-    .map(({ name }) => name);
+    .map(({ name }) => name)
+    .filter((name) => name !== filename && !RESIDUE.test(name));
