@@ -1,6 +1,5 @@
 import type { Socket } from "node:net";
 import { isIP } from "node:net";
-import { PROXY_LOGIN_REFUSED } from "#shared/connecting/connection-error.ts";
 import { readExactly } from "./read-exactly.ts";
 import { SshError } from "./ssh-error.ts";
 
@@ -10,11 +9,26 @@ export interface Proxy {
   type: "http" | "socks5";
   username: string;
   password: string;
+  /**
+   * Waits until the login may be sent. Returns what to call with the proxy's verdict, or without one if that will never be
+   * known; undefined if the same login has just been refused.
+   */
+  tryLogin?(): Promise<((isAccepted?: boolean) => void) | undefined>;
 }
 
 /** Asks the proxy at the other end of the socket to connect to the given host. */
 export async function passProxy(socket: Socket, proxy: Proxy, host: string, port: number): Promise<void> {
-  await (proxy.type === "http" ? passHttpProxy : passSocksProxy)(socket, proxy, host, port);
+  const pass = proxy.type === "http" ? passHttpProxy : passSocksProxy;
+  if (!proxy.tryLogin || !(proxy.username || proxy.password)) return pass(socket, proxy, host, port);
+  const judge = await proxy.tryLogin();
+  if (!judge) throw loginRefused("The proxy has just refused the same login");
+  try {
+    await pass(socket, proxy, host, port);
+    judge(true);
+  } catch (error) {
+    judge(error instanceof SshError && error.isLoginRefused ? false : undefined);
+    throw error;
+  }
 }
 
 async function passHttpProxy(socket: Socket, { username, password }: Proxy, host: string, port: number) {
@@ -58,8 +72,7 @@ async function passSocksProxy(socket: Socket, { username, password }: Proxy, hos
 }
 
 /** A proxy's accounts are often those of a whole company, which are locked after a few wrong passwords. */
-const loginRefused = (message: string) =>
-  Object.assign(new SshError(message, 1, PROXY_LOGIN_REFUSED), { isLoginRefused: true });
+const loginRefused = (message: string) => Object.assign(new SshError(message, 1), { isLoginRefused: true });
 
 function socksReplyLength(beginning: Buffer): number | undefined {
   if (beginning.length < 5) return undefined;

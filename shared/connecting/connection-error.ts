@@ -6,9 +6,6 @@ export const FORCED_TO_CLOSE_BY_USER = "Forced to close by user";
 /** The type of the error with which a session ends that the other side has ended, and nothing has gone wrong. */
 export const SESSION_ENDED = 3;
 
-/** The code of the error with which a proxy refuses its user's login, as HTTP has it. */
-export const PROXY_LOGIN_REFUSED = 407;
-
 /** A connection that could not be made, or was lost. */
 export class ConnectionError extends Error {
   override name = "ConnectionError";

@@ -3,11 +3,7 @@ import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { extendDelegate } from "#shared/connecting/connection-delegates.ts";
-import {
-  type ConnectionError,
-  PROXY_LOGIN_REFUSED,
-  SESSION_ENDED,
-} from "#shared/connecting/connection-error.ts";
+import { type ConnectionError, SESSION_ENDED } from "#shared/connecting/connection-error.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import { createSessionLogData, setupSessionLog } from "#shared/connecting/session-log-data.ts";
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
@@ -56,7 +52,7 @@ import { interruptedKeys, onRepeatedEnter } from "../terminal/interrupted-typing
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
 import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
-import { loginOf, loginsOf, proxyLoginsOf } from "./reconnect/reconnect-terminals.ts";
+import { loginOf, loginsOf } from "./reconnect/reconnect-terminals.ts";
 import { recordingNotice } from "./recording-notice.ts";
 import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -187,18 +183,15 @@ export class ConnectionController {
     void this.attempt.reconnect({ isExpected: !this.#isReconnectedByItself });
   }
 
-  /** Whether the next attempt finds this login refused; false also if that is never found out, or not in time. */
-  untilJudged(login: string, patience?: number): Promise<boolean> {
+  /** Whether the next attempt finds this login refused; false also if that is never found out. */
+  untilJudged(login: string): Promise<boolean> {
     if (this.#listeners.isDisposed) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const settle = (isRefused: boolean) => {
-        stop();
-        resolve(isRefused);
-      };
       const stop = this.#onJudged.subscribe((verdict) => {
-        if (verdict.login === undefined || verdict.login === login) settle(verdict.isRefused);
+        if (verdict.login !== undefined && verdict.login !== login) return;
+        stop();
+        resolve(verdict.isRefused);
       });
-      if (patience !== undefined) setTimeout(settle, patience, false);
     });
   }
 
@@ -330,8 +323,6 @@ export class ConnectionController {
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
-    if (error.code === PROXY_LOGIN_REFUSED)
-      for (const login of proxyLoginsOf(connection)) this.#onJudged.emit({ login, isRefused: true });
     this.#onJudged.emit({ login: this.#login, isRefused: error.isLoginRefused });
     this.#onJudged.emit(NO_REFUSAL);
     // A refused login must not be retried automatically along with the sessions that dropped, nor one that has asked for

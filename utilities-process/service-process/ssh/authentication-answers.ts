@@ -91,7 +91,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
 
   async savedPasswordCallback(): Promise<boolean> {
     const username = this.#connection.username ?? "";
-    this.#reportPassword = await trySavedPassword(username, this.#password, this.#begunAt);
+    this.#reportPassword = await trySavedPassword({ username, password: this.#password }, this.#begunAt);
     if (this.#hasEnded) this.#judgePassword();
     this.#isPasswordSpared = !this.#reportPassword;
     return !this.#isPasswordSpared;

@@ -75,6 +75,24 @@ test("a login that a proxy refuses is not one to repeat", async (t) => {
   }
 });
 
+test("a login that a proxy refuses is sent once for all hosts that are opened together", async (t) => {
+  const proxy = await startHttpProxy(t);
+  const provider = makeSshProvider(t);
+  const identity = { username: "guest", password: "old" };
+  const settings = { proxy: { hostname: "127.0.0.1", port: proxy.port, type: "http", identity } } as never;
+  const attempts = Array.from({ length: 6 }, () => testConnection(t, testHost(1, settings)));
+  const [first, ...others] = attempts.map(
+    ({ connection }) =>
+      () =>
+        assert.rejects(openShell(provider, connection)),
+  );
+  // A window opens its terminals one after the other.
+  await first!();
+  await Promise.all(others.map((open) => open()));
+  assert.equal(proxy.refusals, 1);
+  for (const { failures } of attempts) assert.equal(failures[0]!.isLoginRefused, true);
+});
+
 test("a failure at any hop is reported once, and the hops before it are logged out", async (t) => {
   const [hop, target, closed] = await Promise.all([
     startTestHost(t),

@@ -32,6 +32,7 @@ import { DeviceSignatures } from "./device-signatures.ts";
 import type { HostChainConnector } from "./host-chain-connector.ts";
 import { parseShellType, SHELL_PROBE } from "./remote-shell.ts";
 import type { SshServices } from "./ssh-services.ts";
+import { trySavedPassword } from "./try-saved-password.ts";
 
 /** How often a login is tried again to which the server has not listened. */
 const MOST_RETRIES = 3;
@@ -330,14 +331,19 @@ export class HostLogin {
     const { proxy, port } = this.#config;
     const address = { host: host.address.trim(), port };
     if (!proxy) return hop ? { host: hop.address, port: hop.port } : address;
+    const username = proxy.identity?.username?.trim() ?? "";
+    const password = proxy.identity?.password ?? "";
+    const login = { username, password, proxy: `${proxy.hostname.trim()}:${proxy.port}` };
+    const begunAt = performance.now();
     return {
       ...address,
       proxy: {
         host: hop?.address ?? proxy.hostname.trim(),
         port: String(hop?.port ?? proxy.port),
         type: proxy.type === "socks" ? ("socks5" as const) : proxy.type,
-        username: proxy.identity?.username?.trim() ?? "",
-        password: proxy.identity?.password ?? "",
+        username,
+        password,
+        tryLogin: () => trySavedPassword(login, begunAt),
       },
     };
   }

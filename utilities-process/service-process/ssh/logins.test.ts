@@ -237,7 +237,9 @@ test("a login that would only be refused again is told from one that was cut, ho
         else attempt.reject(["publickey", moment === "keyboard-interactive" ? moment : "password"]);
       },
     });
-    const { connection, failures } = testConnection(t, testHost(port, { identity }), {
+    // The refusals of one case must not spare the next one its password.
+    const host = testHost(port, { identity: { username: `user of ${port}`, ...identity } });
+    const { connection, failures } = testConnection(t, host, {
       requestAuthMethod(_methods, answer) {
         isNext = moment === "next password";
         if (isNext) answer({ method: "password", password: "typed" });
@@ -283,10 +285,10 @@ test("many servers that count wrong passwords for one account are not all sent a
     // A server of its own password keeps nobody from the others.
     [["password", (server) => server !== 0], 1, 1],
   ];
-  for (const [servers, expected, questions] of cases) {
+  for (const [index, [servers, expected, questions]] of cases.entries()) {
     refusals = 0;
     const reasons: (string | undefined)[] = [];
-    const identity = { username: "ada", password: "old" };
+    const identity = { username: `ada ${index}`, password: "old" };
     const logins = (await startServers(...servers)).map((port) => {
       const { connection } = testConnection(t, testHost(port, { identity }), {
         requestAuthMethod(_methods, answer, reason) {

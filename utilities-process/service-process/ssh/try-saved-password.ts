@@ -1,7 +1,17 @@
-/** How many servers may refuse a password before the others are spared it. One of them may just have another. */
-const MOST_REFUSALS = 2;
-/** A server may take long to judge it, or wait for its user. All other logins then go on. */
-const PATIENCE_MS = 10_000;
+interface Trials {
+  /** How many servers may refuse the secret before the other logins are spared it. */
+  mostRefusals: number;
+  /** How long a server may take to judge it, in milliseconds. All other logins then go on. */
+  patience: number;
+}
+
+/** One of the servers may just have another password. A server may also wait for its user. */
+const ofServers: Trials = { mostRefusals: 2, patience: 10_000 };
+/** A proxy refuses a login at once, while it can take long to tell that the host behind it is down. */
+const ofProxy: Trials = { mostRefusals: 1, patience: 3000 };
+
+/** Terminals that are opened together do not all begin at once, and a refusal can be quick. */
+const TOGETHER_MS = 5000;
 
 interface Account {
   /** Resolves once the server that judges the password has done so, to whether the others may be given it together. */
@@ -14,22 +24,23 @@ const accounts = new Map<string, Account>();
 
 /**
  * Waits until a login may send its saved password. Returns what to call with the server's verdict, or without one if it
- * will never be known; undefined if other servers have refused the password since the login began.
+ * will never be known; undefined if it was refused to other logins that began together with this one.
  *
  * Many logins begin together when a computer wakes up. A company's servers count wrong passwords for one account, and
  * lock that after a few. So one server judges a password first.
  */
 export async function trySavedPassword(
-  username: string,
-  password: string,
+  { username, password, proxy }: { username: string; password: string; proxy?: string },
   since: number,
 ): Promise<((isAccepted?: boolean) => void) | undefined> {
-  const name = JSON.stringify([username, password]);
+  const { mostRefusals, patience } = proxy ? ofProxy : ofServers;
+  const name = JSON.stringify([username, password, proxy]);
   const account = accounts.get(name) ?? { refusals: [] };
   accounts.set(name, account);
   let isFree = false;
   while (account.trial && !isFree) isFree = await account.trial;
-  if (!isFree && account.refusals.filter((time) => time > since).length >= MOST_REFUSALS) return undefined;
+  if (!isFree && account.refusals.filter((time) => time > since - TOGETHER_MS).length >= mostRefusals)
+    return undefined;
 
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const end = (isFree: boolean) => {
@@ -38,13 +49,13 @@ export async function trySavedPassword(
   };
   if (!isFree) {
     account.trial = promise;
-    setTimeout(end, PATIENCE_MS, true).unref();
+    setTimeout(end, patience, true).unref();
   }
   return (isAccepted) => {
     // No secret stays in memory for this that still holds.
     if (isAccepted) accounts.delete(name);
     if (isAccepted === false)
-      account.refusals = [performance.now(), ...account.refusals].slice(0, MOST_REFUSALS);
+      account.refusals = [performance.now(), ...account.refusals].slice(0, mostRefusals);
     end(isAccepted === true);
   };
 }

@@ -1,16 +1,12 @@
 import { call, put, select, spawn } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import { requiresUsername } from "#shared/records/protocols.ts";
 import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import { reconnectTerminal } from "#shared/state/terminal-connection.ts";
 import { getActiveTerminal } from "#shared/state/terminals-selectors.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import type { ConnectionController } from "../connection-controller.ts";
 import type { WindowSingletons } from "../window-singletons.ts";
-
-/** A proxy refuses a login at once, while it can take long to tell that the host behind it is down. */
-const LONGEST_PROXY_REFUSAL_MS = 5000;
 
 /**
  * Reconnects dropped terminals. Of those that need the same login, be it at a jump host, one tries it alone: whatever
@@ -29,17 +25,15 @@ export function* reconnectTerminals(
   for (const id of ids) {
     const controller = controllerMap.get(id);
     if (!controller) continue;
-    const proxyLogins = proxyLoginsOf(controller.connection);
-    const logins = [...proxyLogins, ...loginsOf(controller.connection)];
+    const logins = loginsOf(controller.connection);
     const isRefused = Promise.all(logins.map((login) => refusals.get(login))).then((all) =>
       all.includes(true),
     );
     for (const login of logins) {
       if (refusals.has(login)) continue;
-      const patience = proxyLogins.includes(login) ? LONGEST_PROXY_REFUSAL_MS : undefined;
       refusals.set(
         login,
-        isRefused.then((isRefused) => !isRefused && controller.untilJudged(login, patience)),
+        isRefused.then((isRefused) => !isRefused && controller.untilJudged(login)),
       );
     }
     yield* spawn(reconnectUnlessRefused, controller, isRefused, connectionOrigin);
@@ -67,16 +61,6 @@ export function loginsOf(connection: Connection): string[] {
     .filter(({ username }) => username)
     .map(loginOf);
 }
-
-/** The logins at the proxies on the way. */
-export const proxyLoginsOf = ({ host, protocol }: Connection): string[] =>
-  requiresUsername(protocol)
-    ? [...host.connectionPath.slice(0, -1), host].flatMap((each) => {
-        const { proxy } = each.getMergedSshConfig();
-        const username = proxy?.identity?.username;
-        return username ? `proxy ${username}@${proxy.hostname}:${proxy.port}` : [];
-      })
-    : [];
 
 export const loginOf = ({ username, host, port }: Connection): string =>
   `${username}@${host.address}:${port}`;
