@@ -121,6 +121,7 @@ export function FlowPanel({
     startOver({ shouldPreserveKeyloomContext: true, ...options });
   };
 
+  const closeForm = newKeyForm.cancel ?? (editing.isOpened ? editing.close : undefined);
   const isPageShown = question !== null && !flow.isCurrentStepActive;
   const steps = finishStepIcon
     ? flow.steps.with(-1, { ...flow.steps.at(-1)!, name: finishStepIcon })
@@ -134,7 +135,7 @@ export function FlowPanel({
             stepKey={isPanelShown ? "log" : (question?.id ?? "")}
             isWaiting={!isPageShown && !isPanelShown}
             surprisedAt={surprisedAt}
-            onEscape={isConnected || isDialogOpen ? undefined : onClose}
+            onEscape={isConnected || isDialogOpen ? undefined : (closeForm ?? onClose)}
             onBackgroundClick={editing.close}
           >
             <div ref={sizeObserverRef} className={classes.column}>

@@ -67,6 +67,7 @@ export function useHostEditing({ host, isConnectionError, place, onStartOver }: 
   const hasPlace = place === "on the Hosts screen" || (place === "beside the flow" && EditHost !== undefined);
   return {
     editHost: isEditable && hasPlace ? toggle : undefined,
+    isOpened,
     close,
     startOver,
     panel: EditHost && editedHost && place === "beside the flow" && (

@@ -24,6 +24,7 @@ export function useNewKeyForm(host: Host) {
   const cancel = () => isOpen && cancelForm(form);
   return {
     createKey: () => awaitFormResult(setForm),
+    cancel: isOpen ? cancel : undefined,
     panel: (
       <InsideEntityProvider value={host}>
         <FormSlider variant="connectionFlow" open={isOpen} onClose={cancel}>

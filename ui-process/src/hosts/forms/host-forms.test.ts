@@ -262,8 +262,14 @@ test("Start over uses what was corrected a moment ago beside the failed connecti
   const { sshd, saveHost } = await trustedServer(t, page);
   const { ssh_key } = (await saveHost("donor")).ssh_config!.identity!;
   await openHosts(page, await saveHostAt(page, "typo", await freePort(), { username: ownUserName, ssh_key }));
-  await connectionFlow(page).getByRole("button", { name: "Edit host" }).click();
+  const editHost = connectionFlow(page).getByRole("button", { name: "Edit host" });
   const form = page.getByRole("form", { name: "Host Details" });
+  await editHost.click();
+  await form.waitFor();
+  // It closes the form, and not the connection behind it.
+  await page.keyboard.press("Escape");
+  await page.locator("[inert] form[aria-label='Host Details']").waitFor({ state: "attached" });
+  await editHost.click();
   await form.getByPlaceholder("Label", { exact: true }).fill("corrected");
   await form.getByLabel("SSH port").fill(String(sshd.port));
   await connectionFlow(page).getByRole("button", { name: "Start over" }).click();
