@@ -80,7 +80,26 @@ export function placeLeftLogins(collections: Collections): void {
     for (const config of [...configs.delayedModels]) place(config, config.attributes.edit?.base);
     for (const { attributes } of [...collections[`${key}_identities_shared`].delayedModels])
       if (!attributes.id) place(configs.findById(attributes[key] as Reference), attributes);
+    for (const link of [...collections[`${key}_identities`].delayedModels])
+      shareAgain(collections, key, link);
   }
+}
+
+/**
+ * Whoever moves a host into their personal vault replaces the link to its shared login by one of their own. If another
+ * device's move counts more, the login is shared still, and needs such a link again.
+ */
+function shareAgain(collections: Collections, key: ConfigKey, link: SyncModel): void {
+  const config = findTarget(collections, link, key)?.attributes;
+  const owner = config && findOwner(collections, key, config);
+  const login = findTarget(collections, link, "identity")?.attributes;
+  if (!owner || !login || vaultKeyOf(login) === null || !sameVault(login, vaultOfLogin(owner))) return;
+  // This device's own move can yet be refused.
+  const isMoving = !sameVault(owner.attributes.edit?.base ?? owner.attributes, owner.attributes);
+  if (isMoving || findPlacedLink(collections, key, config, owner)) return;
+  const references = { [key]: toStoredReference(config), identity: toStoredReference(login) };
+  collections[`${key}_identities_shared`].save(undefined, { ...references, ...vaultOfLogin(owner) });
+  link.collection.destroy([link]);
 }
 
 function placeLeftLogin(

@@ -5,6 +5,7 @@ import { CryptoError } from "../encryption/crypto-error.ts";
 import { ownFields } from "./collections.ts";
 import { type Reference, referencesIn } from "./reference.ts";
 import { counts, findTarget } from "./relations-in-force.ts";
+import { subjectOf } from "./statements.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
@@ -60,6 +61,12 @@ export function fieldsToKeep(
     else if (isKept(field, (a, b) => haveSameValue(collection, field, a, b)))
       kept[field] = ours[field] ?? null;
   }
+  // What is only said of settings takes nothing to where these do not lie.
+  const subject = subjectOf(collections, { collection, attributes: ours });
+  const isPart = (relation: string, target: SyncModel) =>
+    subject
+      ? isSharedLogin(target) && sameVault(subject.attributes, vault)
+      : parts.has(relation) || isSharedLogin(target);
   for (const [relation, into] of collection.syncedRelations) {
     const isOurs =
       isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
@@ -80,7 +87,7 @@ export function fieldsToKeep(
     }
     if (hasOurVault || (hasMoved && isOurs)) {
       const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
-      for (const target of left.filter((each) => parts.has(relation) || isSharedLogin(each))) {
+      for (const target of left.filter((each) => isPart(relation, each))) {
         if (into === "proxies") moveLogin(collections, target, vault);
         collections[into].save(target, vault);
       }

@@ -1,11 +1,12 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
-import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
-import { relationsInto } from "./collections.ts";
+import { applyVaultConfig, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { relationsInto, relationsOf } from "./collections.ts";
 import { editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
 import { fieldsToKeep } from "./merge-edit.ts";
 import { toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
+import { subjectOf } from "./statements.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
@@ -45,8 +46,26 @@ export function saveAnswer(
     if (model) gone.add(model);
   }
   for (const model of gone) releaseFromOtherVaults(collections, model);
+  const needed = [...gone].filter((model) => isStillNeeded(collections, model));
   collection.hardDestroy(gone);
+  for (const { attributes } of needed) {
+    const relations = collection.syncedRelations.map(([relation]) => [relation, attributes[relation]]);
+    collection.save(undefined, { ...Object.fromEntries(relations), ...applyVaultConfig(attributes) });
+  }
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
+}
+
+/**
+ * Whoever moves a host into their personal vault deletes the link to its shared login. If this device has moved the host,
+ * too, that was no answer to the question of how to log in, and whichever move wins needs the link.
+ */
+function isStillNeeded(collections: Collections, model: SyncModel): boolean {
+  const { collection, attributes } = model;
+  const former = attributes.edit?.base;
+  if (!("identity" in relationsOf[collection.name]) || !former || sameVault(former, attributes)) return false;
+  const settings = subjectOf(collections, model)?.attributes;
+  const place = settings?.edit?.base ?? settings;
+  return place !== undefined && !sameVault(place, former) && !sameVault(place, attributes);
 }
 
 /** Saves a record that this push created on the server. Only its local id identifies it. */

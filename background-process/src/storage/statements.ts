@@ -48,7 +48,7 @@ export function findStatements(
 /** What a statement is about, if this device has it. */
 export function subjectOf(
   collections: Collections,
-  { collection: { name }, attributes }: SyncModel,
+  { collection: { name }, attributes }: Pick<SyncModel, "collection" | "attributes">,
 ): SyncModel | undefined {
   const relation = subjectRelationOf(name);
   if (!relation) return undefined;

@@ -180,6 +180,43 @@ test("a host keeps its login, and another one stays deleted, when a move to anot
   }
 });
 
+test("a host keeps its login when two devices move it, one of them into the personal vault", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  await here.createVault("Other", [here, "Editor"]);
+  const there = await Teammate.signIn(t, service, here.email);
+  for (const isPersonalFirst of [false, true]) {
+    for (const order of [
+      [here, there],
+      [there, here],
+    ]) {
+      const label = `${isPersonalFirst}, ${order.indexOf(here)}`;
+      const place = { ...here.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+      await here.store.setHost(makeHost(label).clone(place));
+      for (const device of [here, there]) await device.sync();
+      const find = ({ store }: Teammate) => store.getHosts().find((host) => host.label === label)!;
+      const moves = [
+        () => moveRecords(here.store, PERSONAL, [find(here)]),
+        () => moveRecords(there.store, there.inVault("Other"), [find(there)]),
+      ];
+      for (const move of isPersonalFirst ? moves : moves.toReversed()) {
+        t.mock.timers.setTime(Date.now() + 60_000);
+        await move();
+      }
+      for (const device of [...order, here, there, here]) await device.sync();
+      for (const device of [here, there]) {
+        const { is_shared, ssh_config } = find(device);
+        assert.deepEqual(
+          [is_shared, ssh_config?.identity?.password],
+          [isPersonalFirst, "secret of a host"],
+          label,
+        );
+      }
+    }
+  }
+});
+
 test("a host has the login, or that of its proxy, which one device chooses while another moves it", async (t) => {
   // Which of two edits is the later one must not depend on the machine.
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
