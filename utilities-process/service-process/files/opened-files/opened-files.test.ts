@@ -125,12 +125,15 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.equal(readTree(folder.path).real, `640: ${large}yz`);
 
   // A short one has been read by then, so that an editor which saves again and again does not stop it.
+  const local = await open("local", { any: "" });
   const short = "x".repeat(200_000);
   await save(edited, short);
   const saved = await upload();
   const begun = relay.holdAfter(100_000);
   const sent = run(saved);
   await begun;
+  // On a busy machine it has not been read to its end yet. What is read after it tells that it has.
+  await local.changeDirectory(".");
   appendFileSync(join(edited.tempDirectoryPath, edited.filename), "y");
   const listed = nextChange();
   relay.release();
