@@ -76,6 +76,16 @@ test("nothing is waited for within a command in fish, but for what the command a
   }
 });
 
+test("a prompt is waited for also after a line that was typed during a silent command", async () => {
+  const read = openScreen();
+  const screen = new FilledScreen(await read("$ "));
+  for (const line of ["sleep 60", "make"]) {
+    const state = await read(`${line}\r\n`);
+    assert.equal(screen.mayBeDrawing(state), true);
+    screen.takesLine(state);
+  }
+});
+
 test("a command in fish goes on in tmux below a line that is shown otherwise than it was typed", async () => {
   const read = openScreen();
   const prompt = await read("\x1b[?1049h\x1b[Hada ~> ");

@@ -76,8 +76,6 @@ export class FilledScreen {
   #prompt = "";
   /** The end of what the last line was typed behind; empty if that was no prompt. */
   #sign = "";
-  /** The last line was not typed into a program that reads without a prompt. */
-  #wasShells = false;
   /** That sign, and the line; the latest one that was not empty. */
   #lastLine: string | undefined;
   #isShells: boolean;
@@ -105,7 +103,7 @@ export class FilledScreen {
     if (this.#takesAll) return false;
     const text = promptOf(state.line);
     // An editor may ask for marked pastes just before it takes the whole screen.
-    if (!state.isFullScreen) return state.line === "" && this.#wasShells;
+    if (!state.isFullScreen) return state.line === "";
     const isSamePrompt = text !== "" && this.#beginsLikePrompt(text) && this.#showsLastLine(state);
     return !isSamePrompt && !this.#isWithinCommand(state) && !this.#endsLikePrompt(text);
   }
@@ -130,7 +128,6 @@ export class FilledScreen {
     this.#isShells = state.isFullScreen;
     const prompt = promptOf(state.line);
     this.#sign = prompt.slice(-1);
-    this.#wasShells = prompt !== "" || isIndentation(state.line);
     if (this.#prompt === "" || (prompt !== "" && this.#mayRead(state))) this.#prompt = prompt;
     return true;
   }

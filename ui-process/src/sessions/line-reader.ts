@@ -191,23 +191,23 @@ export class LineReader {
     const newLines = this.#output.split("\n").length - 1;
     // In `tmux` and over Mosh, fish goes to the next line of a command without a line feed.
     const isNewLine = newLines > 0 || this.#hasMovedOn();
-    const hasPrinted = newLines > this.#sentLines;
+    // `tmux` scrolls with line feeds.
+    const hasPrinted = newLines > this.#sentLines && !movedCursor.test(this.#output);
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
     const isBack = this.takesMarks && !this.#isAway && isNewLine && !this.#isRunning;
     const isProgress = !endOfPrompt.test(line);
     const isKnown = isNewLine && this.#prompts.has(line);
-    if (this.#isGuess && isProgress) {
-      const hasAnswered = line === "" ? hasPrinted : isKnown;
-      if (hasAnswered && Date.now() - this.#echoedAt! <= ANSWER_MS) this.#isGuess = false;
-      else if (!isBack) return;
-    }
+    const hasAnswered = line === "" ? hasPrinted : isKnown;
+    if (hasAnswered && Date.now() - this.#echoedAt! <= ANSWER_MS) this.#isGuess = false;
+    if (this.#isGuess && isProgress && !isBack) return;
+    // A shell that comes back first reads what was left to it, and not every shell shows that.
+    const isLeft = this.#isGuess && !hasPrinted;
     if (isKnown && (line || !(this.#isForTabs || isBack))) {
       this.isBusyBox = this.#prompts.get(line)!;
       if (line !== "") this.#prompts.delete("");
-      // If the last line was left to this prompt's shell, that goes on at once. Most shells print the line, too.
-      const tell = () => this.#tellReady({ isGuess: this.#isGuess && !hasPrinted });
-      if (this.#isGuess) this.#rest = setTimeout(tell, PROMPT_REST_MS);
+      const tell = () => this.#tellReady({ isGuess: isLeft });
+      if (this.#isGuess) this.#rest = setTimeout(tell, isLeft ? SILENCE_MS : PROMPT_REST_MS);
       else tell();
       return;
     }
@@ -233,9 +233,9 @@ export class LineReader {
         if (!isProgress) this.#takeForeignPrompt();
         this.#prompts.delete("");
         this.#prompts.set(line, this.isBusyBox);
-        this.#tellReady({ isGuess: isUnclear || isQuestion || (this.#isGuess && !hasPrinted) });
+        this.#tellReady({ isGuess: isUnclear || isQuestion || isLeft });
       },
-      line === "" || isQuestion || isUnclear ? SILENCE_MS : promptRest,
+      line === "" || isQuestion || isUnclear || isLeft ? SILENCE_MS : promptRest,
     );
   }
 

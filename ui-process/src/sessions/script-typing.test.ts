@@ -503,7 +503,8 @@ test("a line that is typed during a silent command is read before the next one f
     "a shell that does not repeat what it reads": [
       ["sleep 60\r\n", HOUR, true],
       ["sleep 60\r\n", HOUR, false],
-      ["$ ", 600, true],
+      ["$ ", 5000, false],
+      ["", HOUR, true],
       ["sudo id\r\n", HOUR, false],
       ["$ Password: ", HOUR, false],
     ],
@@ -535,7 +536,9 @@ test("a line that is typed during a silent command is read before the next one f
       [`make -s\x1b[2;1H${off}`, 1000, false],
       ["\x1b[24;1H[0] 0:make* 12:00 28-Dec-26\x1b[2;1H", 5000, false],
       ["\x1b[24;1H[0] 0:make* 12:01 28-Dec-26\x1b[2;1H", HOUR, true],
-      ["sudo make install\x1b[3;1H", 1000, false],
+      // It scrolls for the line.
+      ["sudo make install\r\n\n\x1b[22;1H", 0, false],
+      ["", HOUR, false],
       ["\x1b[24;1H[0] 0:make* 12:02 28-Dec-26\x1b[3;1H", HOUR, false],
     ],
     "an editor that starts slowly": [
