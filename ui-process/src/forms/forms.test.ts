@@ -195,6 +195,12 @@ test("a form of a stored host", async (t) => {
     await page.keyboard.press("Escape");
     await panel(page).waitFor({ state: "detached" });
 
+    // The focus was still in the list.
+    await edit(page, "delta");
+    await panel(page).getByRole("button", { name: "Clear" }).first().click();
+    await page.keyboard.press("Enter");
+    await close(page);
+
     await edit(page, "alpha");
     await panel(page).getByRole("button", { name: "close-form" }).focus();
     await page.keyboard.down("Enter");

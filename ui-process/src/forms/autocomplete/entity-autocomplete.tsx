@@ -6,6 +6,7 @@ import { Host } from "#shared/records/host.ts";
 import { CloseIcon, createPathIcon, defineStyles, FormInputField, IconButton } from "../../kit/index.ts";
 import { useCombobox } from "../../kit/selectors/use-combobox.ts";
 import { ellipsis } from "../../kit/shared-rules.ts";
+import { keepFieldFocus } from "../parts/picker-field.tsx";
 import { OptionPath } from "./option-path.tsx";
 import {
   type AutocompleteOption,
@@ -184,8 +185,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     "aria-label": name,
     size: "tiny" as const,
     color: "regularLight" as const,
-    // The field neither gains nor loses the focus by its buttons.
-    onMouseDown: (event: MouseEvent) => event.preventDefault(),
+    onMouseDown: keepFieldFocus,
     onClick: (event: MouseEvent) => {
       event.stopPropagation();
       setTyped(undefined);

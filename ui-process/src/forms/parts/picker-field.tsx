@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import {
   CloseIcon,
   defineStyles,
@@ -19,6 +19,11 @@ interface FieldButtonProps {
   children: ReactNode;
 }
 
+/** A field keeps the focus when a button in one is pressed. The list beside a form doesn't: its keys open records. */
+export function keepFieldFocus(event: MouseEvent): void {
+  if (document.activeElement?.role !== "listbox") event.preventDefault();
+}
+
 /** A small button at the end of a field. The field does not see its clicks. */
 export function FieldButton({ name, tooltip = "", onClick, children }: FieldButtonProps) {
   return (
@@ -27,7 +32,7 @@ export function FieldButton({ name, tooltip = "", onClick, children }: FieldButt
         aria-label={name}
         size="tiny"
         color="regularLight"
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFieldFocus}
         onClick={(event) => {
           event.stopPropagation();
           onClick();
