@@ -339,11 +339,14 @@ export function serializeHiddenModes(terminal: Terminal): string {
   const { buffer, coreService, coreMouseService } = coreOf(terminal);
   const { scrollTop, scrollBottom } = buffer;
   const { cursorX, cursorY } = terminal.buffer.active;
-  // Setting a scroll region moves the cursor.
+  const hasRegion = scrollTop > 0 || scrollBottom < terminal.rows - 1;
   const row = cursorY - (terminal.modes.originMode ? scrollTop : 0);
-  const region = `\x1b[${scrollTop + 1};${scrollBottom + 1}r\x1b[${row + 1};${cursorX + 1}H`;
+  // Setting a scroll region moves the cursor, and behind a full last row, as in `tmux`, it is serialized one column off.
+  // Only without such a move does it stay behind the last column, where the next character begins a row.
+  const isMoved = hasRegion || cursorX < terminal.cols;
   return (
-    (scrollTop > 0 || scrollBottom < terminal.rows - 1 ? region : "") +
+    (hasRegion ? `\x1b[${scrollTop + 1};${scrollBottom + 1}r` : "") +
+    (isMoved ? `\x1b[${row + 1};${cursorX + 1}H` : "") +
     (coreService.isCursorHidden ? "\x1b[?25l" : "\x1b[?25h") +
     (mouseEncodings[coreMouseService.activeEncoding] ?? "")
   );

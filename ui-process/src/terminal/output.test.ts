@@ -137,6 +137,27 @@ test("a terminal goes on after it has failed over a piece of its output", option
   assert.deepEqual(rows, [undefined, "before", "after"]);
 });
 
+test(
+  "a serialized screen has the cursor and the background of the one that it copies",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const [screen, copy] = await page.evaluate(async () => {
+      const terminal = await terminalPage.createTerminal("a");
+      const { cols, rows } = terminal.size;
+      await terminal.write(`\x1b[?1049h$ \x1b[${rows}H${"=".repeat(cols)}\x1b[1;3H\x1b[44m`);
+      const read = ({ buffer: { active } }: typeof terminal.terminal) => {
+        const background = active.getLine(1)!.getCell(0)!.getBgColor();
+        return { cursor: [active.cursorX, active.cursorY], background };
+      };
+      const other = await terminalPage.createTerminal("b");
+      await other.write(terminal.serialize(0) + terminalPage.serializeHiddenModes(terminal.terminal));
+      return [read(terminal.terminal), read(other.terminal)];
+    });
+    assert.deepEqual(copy, screen);
+  },
+);
+
 test("a text that fills the screen again and again still lets the window answer", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const answers = await page.evaluate(async () => {

@@ -456,7 +456,8 @@ export class TerminalApi {
 
   /** The screen as escape sequences that redraw it, with this many rows of scrollback. */
   serialize(scrollback?: number): string {
-    return this.serializeAddon.serialize({ scrollback });
+    // The alternate screen would begin filled with the colours in which the next text is to be printed.
+    return this.serializeAddon.serialize({ scrollback }).replace("\x1b[?1049h", "\x1b[0m$&");
   }
 
   findNext(term: string, options?: SearchOptions): boolean {

@@ -7,6 +7,7 @@ import { colorSchemes } from "#shared/terminal/color-schemes.ts";
 import { suppressBrowserHabits } from "../../app/window/browser-habits.ts";
 import { windowClipboard } from "../../base/desktop/clipboard.ts";
 import { shortcutsBinder } from "../../base/shortcuts/shortcuts-binder.ts";
+import { serializeHiddenModes } from "../emulator-internals.ts";
 import { TerminalApi, type TerminalApiInit } from "../terminal-api.ts";
 import type { ShellsForPage } from "./serve-terminal-page.ts";
 
@@ -25,6 +26,7 @@ const page = {
   shortcutsBinder,
   colorSchemes,
   windowClipboard,
+  serializeHiddenModes,
   shells: mainLink.use<ShellsForPage>("shells"),
   terminals: {} as Record<string, TerminalApi>,
 
