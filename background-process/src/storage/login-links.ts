@@ -113,9 +113,13 @@ function placeLeftLogin(
   const link = newest(
     shared.findReferring(key, config).filter(({ attributes }) => sameVault(attributes, from)),
   );
-  const login = link && findTarget(collections, link, "identity");
+  const login = link && collections.identities.findById(link.attributes.identity as Reference);
+  // This device can have moved it along already, with a link that somebody has replaced since.
+  const isThere = [login?.attributes, login?.attributes.edit?.base].some(
+    (row) => row && sameVault(row, from),
+  );
   // One of the Keychain stands for itself, and stays.
-  if (!login || login.attributes.is_visible) return;
+  if (!link || !login || !isThere || login.attributes.is_visible) return;
   collections.identities.save(login, { ...to });
   if (vaultKeyOf(to) !== null) return void shared.save(link, { ...to });
   const references = { [key]: toStoredReference(config), identity: toStoredReference(login.attributes) };

@@ -61,8 +61,8 @@ export function saveAnswer(
  */
 function isStillNeeded(collections: Collections, model: SyncModel): boolean {
   const { collection, attributes } = model;
-  const former = attributes.edit?.base;
-  if (!("identity" in relationsOf[collection.name]) || !former || sameVault(former, attributes)) return false;
+  const { base: former, moves } = attributes.edit ?? {};
+  if (!("identity" in relationsOf[collection.name]) || !former || !moves) return false;
   const settings = subjectOf(collections, model)?.attributes;
   const place = settings?.edit?.base ?? settings;
   return place !== undefined && !sameVault(place, former) && !sameVault(place, attributes);

@@ -8,7 +8,7 @@ import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
-import { PERSONAL_VAULT_TARGET_STATE as PERSONAL } from "#shared/records/vault.ts";
+import { PERSONAL_VAULT_TARGET_STATE as PERSONAL, type VaultConfig } from "#shared/records/vault.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
@@ -213,6 +213,35 @@ test("a host keeps its login when two devices move it, one of them into the pers
           label,
         );
       }
+    }
+  }
+});
+
+test("a host keeps its login when one device takes it out of the team while another moves it there and back", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  await here.createVault("Other", [here, "Editor"]);
+  const there = await Teammate.signIn(t, service, here.email);
+  for (const between of [null, there]) {
+    const label = between ? "sent in between" : "taken out first";
+    const place = { ...here.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+    await here.store.setHost(makeHost(label).clone(place));
+    for (const device of [here, there]) await device.sync();
+    const find = ({ store }: Teammate) => store.getHosts().find((host) => host.label === label)!;
+    const move = (device: Teammate, vault: VaultConfig) => {
+      t.mock.timers.setTime(Date.now() + 60_000);
+      return moveRecords(device.store, vault, [find(device)]);
+    };
+    await move(here, PERSONAL);
+    if (!between) await here.sync();
+    await move(there, there.inVault("Other"));
+    await between?.sync();
+    await move(there, there.inVault("Team"));
+    for (const device of [here, there, here, there]) await device.sync();
+    for (const device of [here, there]) {
+      const { is_shared, ssh_config } = find(device);
+      assert.deepEqual([is_shared, ssh_config?.identity?.password], [true, "secret of a host"], label);
     }
   }
 });
