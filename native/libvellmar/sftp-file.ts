@@ -41,6 +41,8 @@ export class SftpFile {
   #path: string;
   #pacer: SftpPacer;
   #requestSize: number;
+  /** The longest block so far. */
+  #mostAtOnce = 0;
   /** Where the next request begins. */
   #offset = 0;
 
@@ -88,6 +90,7 @@ export class SftpFile {
     const { offset, size, data } = this.#ahead.shift()!;
     const block = await data;
     const end = offset + block.length;
+    this.#mostAtOnce = Math.max(this.#mostAtOnce, block.length);
     if (end > this.#expectedSize) {
       if (this.#hasGrown) {
         this.#isAtEnd = true;
@@ -106,8 +109,9 @@ export class SftpFile {
       // After a short read, discard the read-ahead and continue from the first missing byte.
       this.#ahead = [];
       this.#offset = end;
-      // Many servers give only so much at once. Asked for more, they would send what lies ahead again and again.
-      if (!this.#hasGrown || block.length >= MIN_REQUEST_SIZE) this.#requestSize = block.length;
+      // Many servers give only so much at once. Asked for more, they would send what lies ahead again and again. A single
+      // shorter block tells nothing: some end one wherever their own buffer does.
+      if (!this.#hasGrown || this.#mostAtOnce >= MIN_REQUEST_SIZE) this.#requestSize = this.#mostAtOnce;
     }
     this.#lent.push(block);
     return block;
