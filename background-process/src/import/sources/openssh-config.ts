@@ -106,7 +106,12 @@ function hostOf(label: string, { name, user, port }: Destination, settings: Host
   return {
     address: first("hostname")?.replace(/%[h%]/g, (token) => (token === "%h" ? name : "%")) || name,
     label,
-    identity: { is_visible: false, label, username: user ?? first("user") ?? null },
+    // Users of a Windows domain are mostly written with two backslashes, which stand for one.
+    identity: {
+      is_visible: false,
+      label,
+      username: user ?? first("user")?.replaceAll("\\\\", "\\") ?? null,
+    },
     sshConfig: compact({
       agent_forwarding: forwardsAgent === undefined ? undefined : /^(yes|true)$/i.test(forwardsAgent),
       port: port ?? readPort(first("port")),

@@ -39,6 +39,7 @@ const configurations: [names: string, text: string][] = [
     "twice",
     "Host twice\nHost t*\n User first\nHost *\n Port 1\nHost t*\n User second\n Port 2\n ForwardAgent yes",
   ],
+  ["one two", "Host one\n User corp\\\\anna\nHost two\n User corp\\bob"],
   ["v6", "Host v6\n HostName 2001:db8::1\n ProxyJump [2001:db8::2]:2022\nHost 2001:*\n ProxyJump none"],
 ];
 
