@@ -128,13 +128,14 @@ export class Login {
     // The next attempt would only ask a user who is away for another confirmation, again and again. Most servers say
     // nothing of that, so a check of the password that hangs looks the same.
     if (this.isLeftToUser) return true;
+    // That tells nothing of the keys that were refused before it.
+    if (end === "the line was lost") return false;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
     if (!this.#judged) return isRefused;
     // "Too many authentication failures" takes the place of the last verdict. Other servers only hang up after too many
     // keys; while they judge the first password, that may just as well mean that they are starting up.
     if (end === "the server has said why") return true;
-    if (end === "the line was lost") return false;
     return this.#judged === "the key" ? isRefused : performance.now() - this.#judgedSince > SHORTEST_WAIT_MS;
   }
 

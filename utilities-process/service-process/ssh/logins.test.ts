@@ -206,6 +206,7 @@ test("a login that would only be refused again is told from one that was cut, ho
     [saved, "hangs up", "question", true],
     [saved, "is reset", "question", true],
     [stranger, "hangs up", "question", true],
+    [stranger, "is reset", "question", false],
     [{}, "hangs up", "question", false],
     // It says "Too many authentication failures" in place of its verdict.
     [saved, "disconnects", "password", true],
