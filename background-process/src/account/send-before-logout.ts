@@ -96,7 +96,7 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   // With an unsent host, its login is lost, too.
   const logins = isAccountGone ? 0 : collections.identities.countUnsent(options, isLoginOfSentOwner(store));
   const recordings = store.historyRepository.countUnsentLogs();
-  // The log-out erases them, too, and their panels can still send them.
+  // The log-out erases them, too. Their panels can still send them, but those of an earlier run are only in that folder.
   const openedFiles = join(getEnvironment().userDataPath, OPENED_FILES_FOLDER);
   const edits = findUnsentFiles(openedFiles).flatMap(({ unsent }) => unsent).length;
   const others = named.length + logins > 0 ? 0 : store.syncApiService.countUnsent(options);
@@ -105,7 +105,11 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
     { count: logins, singular: "login of a host", plural: "logins of hosts" },
     { count: others, singular: "change", plural: "changes" },
     { count: recordings, singular: "session recording", plural: "session recordings" },
-    { count: edits, singular: "edited file of a host", plural: "edited files of hosts" },
+    {
+      count: edits,
+      singular: `edited file of a host in "${openedFiles}"`,
+      plural: `edited files of hosts in "${openedFiles}"`,
+    },
   ].filter(({ count }) => count > 0);
 }
 

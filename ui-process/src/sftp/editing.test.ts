@@ -292,7 +292,8 @@ test("a user edits remote files in local applications", async (t) => {
     assert.ok("failure" in outcome);
     const [unsent] = (outcome.failure as LogoutFailure).unsent!;
     // With the one that was saved after its panel had left the host.
-    assert.deepEqual([unsent?.count, unsent?.plural], [2, "edited files of hosts"]);
+    const place = join(program.userDataPath, "temp");
+    assert.deepEqual([unsent?.count, unsent?.plural], [2, `edited files of hosts in "${place}"`]);
     await openSftpScreen(page);
     await right.button("UPLOAD").click();
     await untilNothingIsChanged();
