@@ -374,6 +374,8 @@ test(
     const held = relay.holdAfter(2_000_000);
     const ended = run(discarded);
     await held;
+    // The user may discard it once more meanwhile, with all others or to leave the host.
+    void discarded.close();
     const closing = discarded.close();
     const fiveSecondsLater = new Promise<void>((resolve) => {
       let reports = 0;

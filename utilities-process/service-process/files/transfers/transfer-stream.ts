@@ -81,6 +81,7 @@ export class TransferStream {
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
+  #closing: Promise<void> | undefined;
   #abandoned = new AbortController();
   #running: Promise<void> | undefined;
   #hasRun = false;
@@ -234,7 +235,12 @@ export class TransferStream {
    * Starts nothing further. The small files under way are finished, and the large one is removed. One that is written in
    * place would leave only a part of itself there: it is waited for as long as it moves on.
    */
-  async close(): Promise<void> {
+  close(): Promise<void> {
+    this.#closing ??= this.#close();
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
     if (this.#closed.signal.aborted) return;
     this.#closed.abort();
     const cleaningUp = this.#cleanUp();
