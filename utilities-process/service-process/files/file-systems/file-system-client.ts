@@ -45,7 +45,8 @@ export interface FileSystemClient {
   /** Moves what has a path aside, and something else there. Rejects unless the path has been taken. */
   exchange(path: string, asidePath: string, replacementPath: string): Promise<void>;
   unlink(path: string): Promise<void>;
-  mkdir(path: string): Promise<void>;
+  /** With a mode, the new folder gets no more of the usual rights than that allows. */
+  mkdir(path: string, mode?: number): Promise<void>;
   chmod(path: string, mode: number): Promise<void>;
   chown(path: string, uid: number, gid: number): Promise<void>;
   /** Gives a new file the access list of another. SFTP knows nothing of such lists. */

@@ -64,8 +64,8 @@ export class FlatpakHostFileSystem implements FileSystemClient {
     return this.#hidePrefix(this.#local.unlink(this.#map(path)));
   }
 
-  mkdir(path: string) {
-    return this.#hidePrefix(this.#local.mkdir(this.#map(path)));
+  mkdir(path: string, mode?: number) {
+    return this.#hidePrefix(this.#local.mkdir(this.#map(path), mode));
   }
 
   chmod(path: string, mode: number) {

@@ -110,8 +110,8 @@ export class LocalFileSystem implements FileSystemClient {
     return fs.unlink(path);
   }
 
-  mkdir(path: string): Promise<void> {
-    return fs.mkdir(path);
+  mkdir(path: string, mode?: number): Promise<void> {
+    return fs.mkdir(path, mode);
   }
 
   chmod(path: string, mode: number): Promise<void> {

@@ -83,8 +83,8 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     return this.#sftp.removeFile(path);
   }
 
-  mkdir(path: string) {
-    return this.#sftp.makeDir(path, 0o755);
+  mkdir(path: string, mode = 0o755) {
+    return this.#sftp.makeDir(path, mode & 0o755);
   }
 
   chmod(path: string, mode: number) {

@@ -64,7 +64,7 @@ export class DestinationWriter {
       if (!(await this.#canReplace)) throw new Error("The server does not let folders be replaced");
     }
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
-    await client.mkdir(path).catch(async (error) => {
+    await client.mkdir(path, modeOfCopy(folder.source.origin.attrs)).catch(async (error) => {
       let attrs = await this.#findInTheWay(path);
       if (followsLinks && attrs && isSymbolicLink(attrs)) {
         attrs = await this.#findInTheWay(path, { followsLinks });
@@ -77,6 +77,10 @@ export class DestinationWriter {
   async prepareFurtherRun(nodes: Placed[]): Promise<void> {
     this.#files.isFurtherRun = true;
     const { client } = this.#destination;
+    const toMake = new Set(
+      nodes.filter(({ source }) => source.origin.isDirectory).map(({ destination }) => destination),
+    );
+    const inMadeFolders = nodes.filter(({ destination }) => !toMake.has(posix.dirname(destination)));
     const limit = limitConcurrency();
     const restored = new Map<string, Promise<void>>();
     const restore = (folder: string): Promise<void> => {
@@ -90,7 +94,7 @@ export class DestinationWriter {
       return work;
     };
     // A folder that cannot be made fails again with its own files.
-    await Promise.allSettled(nodes.map(async (node) => restore(posix.dirname(this.#pathOf(node)))));
+    await Promise.allSettled(inMadeFolders.map(async (node) => restore(posix.dirname(this.#pathOf(node)))));
   }
 
   /** Replaces another link, but nothing else, nor a link of this copy whose name the destination takes for the same. */
@@ -157,4 +161,11 @@ export class DestinationWriter {
     const grown = this.#replacing.get(name) ?? name;
     return this.#destination.fullPath(grown + destination.slice(name.length));
   }
+}
+
+/** Whom a folder is closed to, its copy is closed to as well: the files in it can be open to everybody. */
+function modeOfCopy({ mode }: FileAttributes): number {
+  // Nobody could enter it: the system, such as Windows, has no such rights.
+  if ((mode & 0o111) === 0) return 0o777;
+  return 0o700 | (mode & 0o010 && 0o070) | (mode & 0o001 && 0o007);
 }

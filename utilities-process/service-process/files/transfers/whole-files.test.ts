@@ -807,6 +807,25 @@ test("a file of which only a part can be read replaces nothing", async (t) => {
   assert.deepEqual(readTree(folder), tree);
 });
 
+test("a folder that is closed to others stays closed in a copy, since its files may be open", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const modes = { t: 0o755, "t/private": 0o700, "t/group": 0o750, "t/read-only": 0o555 };
+  const source = await open("local", { "t/private/file": "1", "t/group/file": "2", "t/read-only/file": "3" });
+  for (const [name, mode] of Object.entries(modes)) chmodSync(join(source.currentPath, name), mode);
+  for (const to of [host, "local"] as const) {
+    const destination = await open(to);
+    const modeOf = (name: string) => statSync(join(destination.currentPath, name)).mode & 0o777;
+    const transfer = await prepare(source, ["t"], destination);
+    // The first run ends before any folder is made, and the second finds none of them.
+    renameSync(destination.currentPath, `${destination.currentPath}.away`);
+    assert.equal((await run(transfer)).length, 1);
+    renameSync(`${destination.currentPath}.away`, destination.currentPath);
+    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(Object.keys(modes).map(modeOf), [0o755, 0o700, 0o750, 0o755]);
+  }
+});
+
 test("a retry makes the destination's folders again", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
