@@ -18,10 +18,12 @@ const LONGEST_PLACE = 60;
  */
 function findTemporaryPlace(): void {
   const places = [tmpdir(), "/tmp", process.env.XDG_RUNTIME_DIR, "/dev/shm"];
-  const isUsable = (folder = "") =>
-    folder.length <= LONGEST_PLACE && attempt(() => accessSync(folder, constants.W_OK)).ok;
-  const place = places.find(isUsable);
-  if (place && place !== tmpdir()) process.env.TMPDIR = place;
+  const isWritable = (folder: string) => attempt(() => accessSync(folder, constants.W_OK)).ok;
+  const place = places.find((folder = "") => folder.length <= LONGEST_PLACE && isWritable(folder));
+  if (!place || place === tmpdir()) return;
+  // Only the browser minds a long path: local shells keep the user's own.
+  if (isWritable(tmpdir())) process.env.VELLMAR_SHELL_TMPDIR = tmpdir();
+  process.env.TMPDIR = place;
 }
 
 /** Lasts as long as the program. */

@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
 import { closeTabByButton, runOnce, tabOf, untilEqual } from "#testing/tab-bar.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import {
   connectionProcesses,
   pauseTyping,
@@ -11,7 +14,10 @@ import {
 } from "#testing/terminal-tabs.ts";
 
 test("local shells open, fill the window and close with their tabs", async (t) => {
-  const program = await startProgram(t);
+  // Its path is too long for the browser, but not for a shell.
+  const TMPDIR = join(temporaryFolder(t), "temporary".repeat(8));
+  mkdirSync(TMPDIR);
+  const program = await startProgram(t, { env: { TMPDIR } });
   const page = await program.window(3);
   const tabs = page.getByRole("button", { name: /^Local Terminal/ });
 
@@ -46,7 +52,7 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
   // The neighbouring tab comes to the front and gets the focus.
   await pauseTyping(page);
-  assert.equal(await runInTerminal(page, "echo $((6*7))"), "42");
+  assert.equal(await runInTerminal(page, "printf $TMPDIR | wc -c"), String(TMPDIR.length));
   await closeTabByButton(tabOf(page, "Local Terminal"));
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().terminals.all).length === 0);
   assert.equal(await page.evaluate(() => singletonsForUi.controllerMap.size), 0);

@@ -6,7 +6,7 @@ import { installedLocales, isLocaleAmong, type System } from "./installed-locale
 const npmVariables = ["NODE", "INIT_CWD", "COLOR"];
 /** The editor that npm sets when the user has none. */
 const NPM_EDITOR = "vi";
-const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES"];
+const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES", "VELLMAR_SHELL_TMPDIR"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
 const FALLBACK_LOCALE = "C.UTF-8";
 
@@ -26,6 +26,7 @@ export function shellEnvironment(own: NodeJS.ProcessEnv, environment: Environmen
       .filter((folder) => !npmFolder.test(folder))
       .join(delimiter);
   }
+  if (own.VELLMAR_SHELL_TMPDIR) env.TMPDIR = own.VELLMAR_SHELL_TMPDIR;
   env.TERM_PROGRAM = "Vellmar";
   return applyLangEnv(env, environment);
 }
