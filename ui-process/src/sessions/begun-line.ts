@@ -1,14 +1,21 @@
+import type { ScreenState } from "./filled-screen.ts";
+
 /** Also on a slow line, the screen shows a key after this long. */
 const ECHO_MS = 1000;
 const ENTER = "\r";
 const CTRL_U = "\x15";
+const ESCAPE = "\x1b";
 const BACKSPACES = ["\x7f", "\b"];
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
 const pasteMarks = /\x1b\[20[01]~/g;
+/** Any key that changes the line otherwise than at its end, or recalls another one; a completed text is still known. */
+const editingKey = /[^\P{Cc}\t]/u;
 
 /** Follows what the user types, to tell whether a line that they have only begun stands at a prompt. */
 export class BegunLine {
   #text = "";
+  /** What the last line of the script was typed behind ends so. */
+  #endOfPrompt = "$";
   #echo: ReturnType<typeof setTimeout> | undefined;
   #tell: ((entered?: string) => void) | undefined;
 
@@ -16,7 +23,9 @@ export class BegunLine {
     let entered: string | undefined;
     for (const key of keys.replace(pasteMarks, "")) {
       if (key === ENTER) entered = this.#text;
-      if (BACKSPACES.includes(key)) this.#text = this.#text.replace(/.$/su, "");
+      // Alt+Backspace erases a word.
+      if (BACKSPACES.includes(key) && !this.#text.endsWith(ESCAPE))
+        this.#text = this.#text.replace(/.$/su, "");
       else this.#text = [ENTER, CTRL_U].includes(key) ? "" : this.#text + key;
     }
     this.expectEcho();
@@ -37,9 +46,16 @@ export class BegunLine {
     this.#text = "";
   }
 
-  /** Whether it stands, or may soon stand, before the cursor. A key for a pager or an editor has left nothing there. */
-  standsIn(line: string): boolean {
-    return this.#text.trim() !== "" && (this.#echo !== undefined || this.cutFrom(line) !== line);
+  /** Call this when the script types its next line behind this. */
+  notePrompt(line: string): void {
+    this.#endOfPrompt = line.trim().slice(-1);
+  }
+
+  /** Whether it stands, or may soon stand, at the cursor. A key for a pager or an editor has left nothing there. */
+  standsIn({ line, isOnText }: Pick<ScreenState, "line" | "isOnText">): boolean {
+    if (this.#text.trim() === "") return false;
+    if (this.#echo !== undefined || this.cutFrom(line) !== line) return true;
+    return editingKey.test(this.#text) && (isOnText || !this.#endsLikePrompt(line.trim()));
   }
 
   /** What stands before it. Of a line that fills several rows, only the last one is given. */
@@ -57,5 +73,9 @@ export class BegunLine {
       this.#tell = resolve;
       signal.addEventListener("abort", () => resolve(undefined), { once: true });
     });
+  }
+
+  #endsLikePrompt(line: string): boolean {
+    return line.endsWith(this.#endOfPrompt) || /[$#%>❯]$/u.test(line);
   }
 }

@@ -123,6 +123,9 @@ test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 
   assert.equal(read("later"), "later\n");
 });
 
+const LEFT = "\x1b[D";
+const RIGHT = "\x1b[C";
+
 for (const name of ["bash", "tcsh"]) {
   test(`a line that the user types in ${name} while a script runs stays their own`, {
     timeout: 60_000,
@@ -141,7 +144,7 @@ for (const name of ["bash", "tcsh"]) {
     await untilPrinted("42\r");
     type("q");
     await untilPrinted("54\r");
-    type("echo be");
+    for (const keys of ["echo be", LEFT, RIGHT]) type(keys);
     await setTimeout(3000);
     type("gun > begun\r");
     await exited;

@@ -197,24 +197,26 @@ export class ScriptTyping {
         continue;
       }
       if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
-      else if (await this.#untilLineIsFree(reader, state.line, signal)) return;
+      else if (await this.#untilLineIsFree(reader, state, signal)) return;
     }
   }
 
   /** The result is false if the user has entered a line, and what that does must end first. */
-  async #untilLineIsFree(reader: LineReader, line: string, signal: AbortSignal): Promise<boolean> {
+  async #untilLineIsFree(reader: LineReader, state: ScreenState, signal: AbortSignal): Promise<boolean> {
     this.#begunLine.expectEcho();
-    for (let shown = line; !signal.aborted && this.#begunLine.standsIn(shown); ) {
+    let shown = state;
+    while (!signal.aborted && this.#begunLine.standsIn(shown)) {
       const entered = await this.#begunLine.untilChanged(signal);
       if (entered !== undefined) {
         reader.expectNext([entered]);
         return false;
       }
-      const { line: next } = await this.#target.readState();
+      const next = await this.#target.readState();
       // A shell that has come back shows its prompt first, and then what was typed while it was away.
-      if (next !== shown) this.#begunLine.expectEcho();
+      if (next.line !== shown.line) this.#begunLine.expectEcho();
       shown = next;
     }
+    this.#begunLine.notePrompt(shown.line);
     return true;
   }
 
