@@ -213,9 +213,12 @@ test("a refused move leaves a host its login and its tags in its own vault, also
     const place = from === "Team" ? owner.inVault(from) : PERSONAL_VAULT_TARGET_STATE;
     await owner.createVault(label, [owner, "Editor"], [bob, "Editor"]);
     await bob.catchUp();
-    // The service refuses a push with new tags as a whole.
+    // The service refuses a push with new tags, or with a copy of the Keychain identity, as a whole.
     const tags = isDuringPush ? [] : ["eu"];
-    await bob.store.setHost(makeHost(label).clone({ ...sharing(place), tags }));
+    const identity = new Identity({ ...place, is_visible: true, username: "deploy", password: "Keychain" });
+    await bob.store.setIdentity(identity);
+    const telnet_config = isDuringPush ? null : { identity };
+    await bob.store.setHost(makeHost(label).clone({ ...sharing(place), tags, telnet_config }));
     await bob.sync();
     await moveRecords(bob.store, bob.inVault(label), [find(bob, label)]);
     const { sync } = api;
@@ -230,8 +233,9 @@ test("a refused move leaves a host its login and its tags in its own vault, also
     for (const user of from === "Team" ? [bob, owner] : [bob]) {
       const host = find(user, label);
       const links = user.store.collections.taghosts.findReferring("host", host);
-      const login = host.ssh_config?.identity?.password;
-      assert.deepEqual([login, host.tags], ["secret of a host", tags], label);
+      const logins = [host.ssh_config, host.telnet_config].map((config) => config?.identity?.password);
+      const expected = ["secret of a host", telnet_config ? "Keychain" : undefined];
+      assert.deepEqual([logins, host.tags], [expected, tags], label);
       for (const { encrypted_with } of [host, ...links.map(({ attributes }) => attributes)])
         assert.equal(encrypted_with ?? null, place.encrypted_with, label);
     }
