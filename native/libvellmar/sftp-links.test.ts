@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { type TestContext, test } from "node:test";
 import ssh2, { type ConnectConfig, type SFTPWrapper } from "ssh2";
 import { readTree, writeTree } from "#testing/file-trees.ts";
@@ -38,6 +38,22 @@ test("where renaming follows links, one gives way without its target, and comes 
   assert.deepEqual(readTree(folder), exchanged);
   await assert.rejects(sftp.renameOver(made!, aside!), { message: "No such file" });
   assert.deepEqual(readTree(folder), exchanged);
+});
+
+test("a relative link that leads up to the root keeps its text, also where a server gives another one", async (t) => {
+  const { ssh_config } = await startProftpd(t);
+  const { username, password } = ssh_config!.identity!;
+  const login = { port: ssh_config!.port!, username: username!, password: password! };
+  const sftp = new Sftp(await openChannel(t, login));
+  const folder = temporaryFolder(t);
+  const text = posix.relative(folder, "/usr/share");
+  writeTree(folder, { old: `-> ${text}` });
+  const [old, renamed, made] = ["old", "renamed", "made"].map((name) => join(folder, name));
+  assert.equal(await sftp.readLink(old!, text.length), text);
+  await sftp.symlink(made!, text);
+  await sftp.stat(old!);
+  await sftp.rename(old!, renamed!);
+  assert.deepEqual(readTree(folder), { renamed: `-> ${text}`, made: `-> ${text}` });
 });
 
 test("a link that leads nowhere is replaced in one step, so that a lost line leaves it or the new file", async (t) => {

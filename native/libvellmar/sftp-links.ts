@@ -91,16 +91,16 @@ export class SftpLinks {
   }
 
   /**
-   * Some servers give a relative link as an absolute path. The size with which it is listed is that of its own text;
-   * 0 if it isn't known.
+   * Some servers give a relative link as an absolute path, and without its first slash if the link leads up to the root. The
+   * size with which it is listed is that of its own text; 0 if it isn't known.
    */
   async read(path: string, listedSize?: number): Promise<string> {
     const target = await sftpAnswer<string>((answer) => this.#sftp.readlink(path, answer));
-    if (!posix.isAbsolute(target) || listedSize === undefined) return target;
+    if (posix.isAbsolute(target) && listedSize === undefined) return target;
     const size = listedSize || (this.#areFollowed ? await this.#listedSize(path) : 0);
     // The relative text can be just as long, but most servers tell what a link really says.
     if (Buffer.byteLength(target) === size) return target;
-    const relative = posix.relative(posix.dirname(path), target) || ".";
+    const relative = posix.relative(posix.dirname(path), posix.join("/", target)) || ".";
     return Buffer.byteLength(relative) === size ? relative : target;
   }
 
