@@ -75,6 +75,7 @@ test("a startup snippet makes way for whatever the user types at the prompt, unt
     ["a line that is typed ahead", "bash", "Last login: Mon Dec 28\r\n", "r", false],
     ["a line on a device", undefined, "switch>", "s", false],
     ["an empty line", "bash", prompt, "\r", true],
+    ["a click in tmux", "bash", prompt, "\x1b[<0;9;4M", true],
     ["a password for a key, for which the shell asks at its start", "bash", "Password for key: ", "1", true],
     ["a name, for which a device asks", undefined, "User Name:", "ada", true],
   ];
@@ -98,7 +99,7 @@ test("a startup snippet makes way for whatever the user types at the prompt, unt
     onShellOutput.emit(printed);
     t.mock.timers.tick(3_600_000);
     await setImmediate();
-    for (const key of keys.match(/.\r?|\r/g)!) {
+    for (const key of keys.match(/\x1b.+|.\r?|\r/g)!) {
       onTypedData.emit(key);
       onShellOutput.emit(key);
     }

@@ -1,4 +1,5 @@
 import type { Stream } from "#shared/event-stream.ts";
+import { mouseReport } from "#shared/terminal/control-sequences.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { asksForSecret } from "../terminal/password-prompt.ts";
@@ -78,7 +79,8 @@ export function untilLoggedIn(session: Session, setUp?: Promise<void>): Promise<
       rest = setTimeout(endOnceSetUp, lastLineOf(output) ? restAtPrompt : GREETING_REST_MS);
     };
     const takeTyping = (keys: string) => {
-      if (keys !== "\r" && question === undefined) end(false);
+      // A click, as in `tmux`, begins no line.
+      if (keys !== "\r" && !mouseReport.test(keys) && question === undefined) end(false);
     };
     void session.getShell().then((shell) => {
       if (shell === undefined) return;
