@@ -5,6 +5,7 @@ import {
   selectTabByTerminalId,
   selectTerminalsByTab,
 } from "#shared/state/terminals-selectors.ts";
+import { mouseReport } from "#shared/terminal/control-sequences.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 import type { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
@@ -52,7 +53,10 @@ export function broadcastInput(
       source.onTypedData.subscribe((text) => {
         const pasted = bracketedPaste.exec(text)?.[1];
         const isBackspace = text === source.backspaceCode;
+        const isMouse = mouseReport.test(text);
         broadcast(({ terminalApi }) => {
+          // At a prompt, a report of the mouse would stand as text in the line.
+          if (isMouse && terminalApi.terminal.modes.mouseTrackingMode === "none") return;
           // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
           if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
           else terminalApi.paste(pasted);

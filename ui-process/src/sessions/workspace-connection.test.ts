@@ -181,14 +181,14 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   );
   assert.doesNotMatch(texts.flat().join("\n"), /\d+;\d+R|not found/);
 
-  // Only the program in the active terminal has bracketed paste on.
+  // Only the program in the active terminal has bracketed paste on, and asks for clicks.
   await page.keyboard.type("clear; echo reading-$((6*9)); cat -v\n");
   await untilAllSay(page, "reading-54");
   const otherId = await page.evaluate(async () => {
     const { all } = storeForUi.store.getState().terminals;
     const terminals = [...singletonsForUi.mediatorPool.values()].map(({ terminalApi }) => terminalApi);
     const active = terminals.find(({ id }) => all[id]!.isActive)!;
-    await active.write("\x1b[?2004h");
+    await active.write("\x1b[?2004h\x1b[?1000h\x1b[?1006h");
     // Simulate a slow clipboard.
     active.clipboard.readText = () => new Promise((resolve) => setTimeout(resolve, 300, "some text"));
     const other = terminals.find((each) => each !== active)!;
@@ -199,6 +199,7 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   await page.keyboard.press("Control+Shift+V");
   await page.keyboard.type(" first\nlast-line\n");
   await untilAllSay(page, "last-line");
+  await page.locator(".xterm-screen").filter({ visible: true }).click();
   await page.keyboard.type("ab");
   await page.keyboard.press("Backspace");
   await page.keyboard.type("c-end\n");
@@ -209,7 +210,7 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   );
   assert.match(other, /some text first/);
   assert.match(other, /ac-end/, "Backspace erases in each terminal as its own host wants it");
-  assert.doesNotMatch(other, /200~/);
+  assert.doesNotMatch(other, /200~|\[<0;/);
 });
 
 test("a snippet that runs in all terminals of a broadcasting workspace runs once in each", async (t) => {
