@@ -99,7 +99,7 @@ test("a startup snippet makes way for whatever the user types at the prompt, unt
     onShellOutput.emit(printed);
     t.mock.timers.tick(3_600_000);
     await setImmediate();
-    for (const key of keys.match(/\x1b.+|.\r?|\r/g)!) {
+    for (const key of keys.match(/\p{Cc}.+|.\r?|\r/gu)!) {
       onTypedData.emit(key);
       onShellOutput.emit(key);
     }
