@@ -2,12 +2,16 @@ import { join } from "node:path";
 import { showMessageBox } from "#native/desktop-shell/dialogs.ts";
 import { openWithSystem } from "#native/desktop-shell/opener.ts";
 import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
-import { findUnsentFiles, saveOrigin } from "#shared/node/opened-file-origins.ts";
+import { findSentFiles, findUnsentFiles, saveOrigin } from "#shared/node/opened-file-origins.ts";
 import type { MainApplication } from "../application/main-application.ts";
+import { openedFileLeft } from "./watch-left-files.ts";
 
 /** Names the edited files that the program could not send to their hosts before it last ended. Called at its start. */
-export async function reportUnsentFiles({ shell, options }: MainApplication): Promise<void> {
+export async function reportUnsentFiles({ shell, store, options }: MainApplication): Promise<void> {
   const folder = join(options.environment.userDataPath, OPENED_FILES_FOLDER);
+  // After a crash, applications may still have the others open, and save them.
+  for (const { tempDirectoryPath } of findSentFiles(folder))
+    store.dispatch(openedFileLeft(tempDirectoryPath));
   const unsent = findUnsentFiles(folder).filter(({ origin }) => !origin.isReported);
   if (unsent.length === 0) return;
   const answer = await showMessageBox(

@@ -82,14 +82,16 @@ export function removeOpenedFile(tempDirectoryPath: string): void {
 export const findUnsentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
   findOpenedFiles(openedFilesFolder).filter(({ unsent }) => unsent.length > 0);
 
+/** Finds the opened files that have no unsent changes. */
+export const findSentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
+  findOpenedFiles(openedFilesFolder).filter(({ origin, unsent }) => !unsent.includes(origin.filename));
+
 /**
  * Removes the files that their hosts have, and what a crash has left of those that were never fetched whole. Called while
  * nothing fetches or sends any.
  */
 export function removeObsoleteFiles(openedFilesFolder: string): void {
-  for (const { tempDirectoryPath, origin, unsent } of findOpenedFiles(openedFilesFolder)) {
-    if (!unsent.includes(origin.filename)) removeOpenedFile(tempDirectoryPath);
-  }
+  for (const { tempDirectoryPath } of findSentFiles(openedFilesFolder)) removeOpenedFile(tempDirectoryPath);
   for (const entry of readEntries(openedFilesFolder)) {
     const path = join(openedFilesFolder, entry.name);
     if (entry.isDirectory() && readdirSync(path).every(isTemporaryName)) removeOpenedFile(path);

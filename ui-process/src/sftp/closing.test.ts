@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { existsSync, globSync, readdirSync, readFileSync, truncateSync } from "node:fs";
+import { existsSync, globSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
@@ -103,6 +103,9 @@ test("the program closes while files are on their way", async (t) => {
           assert.equal(await notice.getByText("sent (").count(), 0);
           await notice.getByRole("button", { name: "OK" }).click();
           await notice.waitFor({ state: "detached" });
+          // An application has outlived the last run, and saves the file that it has open.
+          writeFileSync(copy!, "late");
+          await window.getByText('"sent" has been saved, but').waitFor();
         } else {
           await window.waitForFunction(() => storeForUi.store.getState().authorized);
           assert.equal(await notice.count(), 0);
