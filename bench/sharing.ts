@@ -180,11 +180,7 @@ async function joinAndLeave(count: number): Promise<number> {
   }
   return memoryOf(host);
 }
-const afterFew = await joinAndLeave(10);
-judge(
-  "the host's memory after 100 joins, against 10",
-  [await joinAndLeave(90), afterFew],
-  MEMORY_LIMIT,
-  "MB",
-);
+// The service lets no more than 60 guests of one network ask within a minute.
+const afterFew = await joinAndLeave(5);
+judge("the host's memory after 55 joins, against 5", [await joinAndLeave(50), afterFew], MEMORY_LIMIT, "MB");
 await cleanUp();
