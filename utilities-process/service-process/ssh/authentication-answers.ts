@@ -90,11 +90,8 @@ export class AuthenticationAnswers implements LoginCallbacks {
   }
 
   async savedPasswordCallback(): Promise<boolean> {
-    const { username, host } = this.#connection;
-    // Hosts in different networks can have the same address.
-    const server = `${host.local_id} ${host.address.trim()}:${this.#server.port}`;
-    const login = { username: username ?? "", password: this.#password, server };
-    this.#reportPassword = await trySavedPassword(login, this.#begunAt);
+    const username = this.#connection.username ?? "";
+    this.#reportPassword = await trySavedPassword({ username, password: this.#password }, this.#begunAt);
     if (this.#hasEnded) this.#judgePassword();
     this.#isPasswordSpared = !this.#reportPassword;
     return !this.#isPasswordSpared;
@@ -237,7 +234,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
     const reasons = [
       this.#keyFailure,
       refused && `The server hasn't accepted ${refused}.`,
-      this.#isPasswordSpared && "Other logins with the saved password have just been refused.",
+      this.#isPasswordSpared && "Other servers have just refused the saved password.",
     ];
     this.#refused.clear();
     this.#keyFailure = "";

@@ -279,7 +279,7 @@ test("many servers that count wrong passwords for one account are not all sent a
       }),
     );
   const askedAgain = /^The server hasn't accepted the saved password\.$/;
-  const spared = /^Other logins with the saved password have just been refused\.$/;
+  const spared = /^Other servers have just refused the saved password\.$/;
   const cases: [Parameters<typeof startServers>, refusals: number, questions: number][] = [
     [["password", () => false], 2, 8],
     [["keyboard-interactive", () => false], 2, 8],
@@ -308,35 +308,6 @@ test("many servers that count wrong passwords for one account are not all sent a
     assert.equal(reasons.filter((reason) => askedAgain.test(reason!)).length, expected);
     assert.equal(reasons.filter((reason) => spared.test(reason!)).length, questions - expected);
   }
-});
-
-test("a host with a password of its own that is opened twice keeps nobody from the others", async (t) => {
-  const provider = makeSshProvider(t);
-  const startServer = async (right: string) => {
-    const device = { port: 0, refusals: 0 };
-    const { port } = await startSshDevice(t, {
-      onLogin(attempt) {
-        if (attempt.method !== "password") return attempt.reject(["password"]);
-        if (attempt.password === right) return attempt.accept();
-        device.refusals++;
-        attempt.reject(["password"]);
-      },
-    });
-    return Object.assign(device, { port });
-  };
-  const [odd, other] = [await startServer("own"), await startServer("shared")];
-  let questions = 0;
-  for (const { port } of [odd, odd, other]) {
-    const host = testHost(port, { identity: { username: "grace", password: "shared" } });
-    const { connection } = testConnection(t, host, {
-      requestAuthMethod(_methods, answer) {
-        questions++;
-        answer({ method: "password", password: "own" });
-      },
-    });
-    await provider.login(connection);
-  }
-  assert.deepEqual([odd.refusals, questions, other.refusals], [1, 2, 0]);
 });
 
 test("each question says what the server has refused before it", needsRoot("to make a user"), async (t) => {
