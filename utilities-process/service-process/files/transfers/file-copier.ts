@@ -91,6 +91,8 @@ export class FileCopier {
   #attempted = new WeakSet<Placed>();
   /** New files that were begun in their places. A part of one may be left there. */
   #begunInPlace = new WeakSet<Placed>();
+  /** New files that may have come to their places with a lost connection, and the sizes that they would have there. */
+  #perhapsPlaced = new WeakMap<Placed, number[]>();
   /** Since an earlier run, somebody else may have put other files in the places of new ones. */
   isFurtherRun = false;
   /** Whether new files may grow beside their places. Asked once, before the first one is written. */
@@ -132,8 +134,8 @@ export class FileCopier {
         await attempt(work);
       }
     };
-    // Where two hosts have been set up alike, every file that has not changed since looks like its source. Or a server has
-    // put the new one in its place, and only its answer has been lost.
+    // Where two hosts have been set up alike, every file that has not changed since looks like its source. Or somebody else
+    // has put the same file there.
     const acceptCopied = async (error: unknown) => {
       if (!(error instanceof PlaceTakenError && (await this.#isCopied(file, path, count)))) throw error;
       await this.#reportWritten(path);
@@ -210,7 +212,13 @@ export class FileCopier {
       await keeping;
       await Promise.all([this.#refuseIfChanged(), this.#reportWritten(made)]);
       this.#abandoned.throwIfAborted();
-      await this.#places.placeFile(made, path).catch(failWith(isRefused));
+      await this.#places.placeFile(made, path).catch((error) => {
+        if (isConnectionLost(error)) {
+          const sizes = [...(this.#perhapsPlaced.get(file) ?? []), ...(writer.possibleSizes ?? [])];
+          this.#perhapsPlaced.set(file, sizes);
+        }
+        failWith(isRefused)(error);
+      });
     } catch (error) {
       await this.#places.clear(made);
       if (error instanceof OnlyInPlace) await this.#refuseIfChanged();
@@ -234,7 +242,8 @@ export class FileCopier {
     if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
     if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
     if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
-    if (!mayExist) throw new PlaceTakenError("Another file has come there since the copy began");
+    const isOwn = this.#perhapsPlaced.get(file)?.includes(old.size);
+    if (!mayExist && !isOwn) throw new PlaceTakenError("Another file has come there since the copy began");
     return isRegularFile(old) ? old : undefined;
   }
 

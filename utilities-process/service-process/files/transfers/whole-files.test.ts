@@ -864,6 +864,37 @@ test("a retry replaces no file that somebody has made since, and takes one for c
   }
 });
 
+test("a retry replaces what the copy itself has left in a new place, of which the lost line has not told", async (t) => {
+  const client = new LocalFileSystem();
+  const folder = temporaryFolder(t);
+  writeTree(folder, { source: "first" });
+  const session = new SftpSession(client, new SessionPath(folder), "test");
+  const parts = { source: session, destination: session, sourceLooks: new Set<string>(), options: {} };
+  const { signal } = new AbortController();
+  const writer = new DestinationWriter({ ...parts, closed: signal, abandoned: signal });
+  const lost = new SftpError(CONNECTION_LOST);
+  const { mock: looking } = t.mock.method(client, "getAttrs");
+  const { createWriteStream, renameOver } = client;
+  t.mock.method(client, "createWriteStream", async (...args: Parameters<typeof createWriteStream>) =>
+    Object.assign(await createWriteStream.apply(client, args), { possibleSizes: ["first".length] }),
+  );
+  t.mock.method(client, "renameOver", async (...args: Parameters<typeof renameOver>) => {
+    await renameOver.apply(client, args);
+    if (readTree(folder).new !== "first") return;
+    looking.mockImplementationOnce(() => Promise.reject(lost), looking.callCount());
+    throw lost;
+  });
+  const file = { source: { path: "source", origin: await session.getEntry("source") }, destination: "new" };
+  const copy = () => writer.copyFile(file, () => {});
+  await assert.rejects(copy(), lost);
+  writeTree(folder, { source: "built again since", new: "a colleague's" });
+  await writer.prepareFurtherRun([file]);
+  await assert.rejects(copy(), { message: "Another file has come there since the copy began" });
+  writeTree(folder, { new: "first" });
+  await copy();
+  assert.deepEqual(readTree(folder), { source: "built again since", new: "built again since" });
+});
+
 test("a copy can be given up at once when its server has fallen silent", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { sshd, privateKey } = await startTestHost(t);
