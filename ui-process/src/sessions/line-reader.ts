@@ -164,6 +164,7 @@ export class LineReader {
   /** Call this if the screen shows that the shell reads, which the output does not tell. */
   takePrompt(): void {
     this.takesMarks &&= !this.#isAway;
+    this.#prompts.delete("");
     this.#tellReady();
   }
 

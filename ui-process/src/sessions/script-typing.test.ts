@@ -291,6 +291,28 @@ test("a script goes on in tmux while another pane prints without a rest", async 
   assert.equal(sent.length, 4);
 });
 
+test("a line that was typed during a silent command is no prompt for the commands after it in tmux", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const state = { ...atPrompt("$ ", true), takesMarks: false };
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "dash");
+  typing.run("dump\nls\nmake\nsudo id\nls");
+  await pass(t, 1000);
+  Object.assign(state, { line: "", above: "$dump" });
+  output.emit("dump\r\n");
+  await pass(t, 12_500);
+  assert.deepEqual(sent, ["dump\r", "ls\r"]);
+  state.line = "$ ";
+  for (let round = 0; round < 20; round++) {
+    output.emit("\x1b[24;1H12:00\x1b[9;3H");
+    await pass(t, 200);
+  }
+  assert.deepEqual(sent, ["dump\r", "ls\r", "make\r"]);
+  Object.assign(state, { line: "", above: "$dumpls$make" });
+  output.emit("make\r\n");
+  await pass(t, 5000);
+  assert.deepEqual(sent, ["dump\r", "ls\r", "make\r"]);
+});
+
 test("a script waits in tmux for an editor that has not drawn itself completely", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const state = atPrompt("$ ", true);
