@@ -30,9 +30,6 @@ const isIndentation = (line: string): boolean => /^\s+$/.test(line);
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
-/** "Continue (y/n)" and "Press [ENTER] to continue..." end as tables do. An editor waits with "Press ENTER or ...". */
-const questionLikeText = /\(\p{L}{1,4}(?:\/\p{L}{1,4})+\)$|\b(?:press|hit) \W?(?:enter|return)\W? to\b/iu;
-
 /** A pane of `tmux` above another one ends with such a line. */
 const PANE_END = "──";
 
@@ -192,7 +189,8 @@ export class FilledScreen {
     const beginsLikeOne = this.#beginsLikePrompt(prompt);
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
-    const isQuestion = !/[\w.)]$/.test(prompt) || questionLikeText.test(prompt);
+    // Tables end so, too, but not such questions as "Continue (y/n)".
+    const isQuestion = !/[\w.)]$/.test(prompt) || endOfPrompt.test(prompt);
     return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
   }
 }

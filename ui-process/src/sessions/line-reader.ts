@@ -17,9 +17,10 @@ const pagerPrompt =
 const movedCursor = /\x1b\[\d+;\d+H/;
 /**
  * Progress ends in a letter, a digit, a full stop, a bracket or "45%". A prompt that is not known yet hardly does, but for
- * such as "(gdb)".
+ * such as "(gdb)", "Continue? [Y/n]" and "Press [ENTER] to continue...". An editor waits with "Press ENTER or ...".
  */
-export const endOfPrompt = /^(?:\.{3}|\([a-z]+\))$|[^\w.…)\]%]$|(?<!\d)%$/;
+export const endOfPrompt =
+  /^(?:\.{3}|\([a-z]+\))$|[([]\p{L}{1,4}(?:\/\p{L}{1,4})+[)\]]$|\b(?:[Pp]ress|[Hh]it) \W?(?:[Ee]nter|ENTER|[Rr]eturn|RETURN)\W? to\b|[^\w.…)\]%]$|(?<!\d)%$/u;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt that is not known yet counts as one after this long. */
@@ -192,18 +193,21 @@ export class LineReader {
     const newLines = this.#output.split("\n").length - 1;
     // In `tmux` and over Mosh, fish goes to the next line of a command without a line feed.
     const isNewLine = newLines > 0 || this.#hasMovedOn();
-    // `tmux` scrolls with line feeds.
-    const hasPrinted = newLines > this.#sentLines && !movedCursor.test(this.#output);
+    // `tmux` scrolls with line feeds, and prints its clock at any time.
+    const isInTmux = movedCursor.test(this.#output);
+    const hasPrinted = newLines > this.#sentLines && !isInTmux;
     if (isNewLine) this.#echoedAt ??= Date.now();
     const line = lastLineOf(this.#output);
     const isBack = this.takesMarks && !this.#isAway && isNewLine && !this.#isRunning;
     const isProgress = !endOfPrompt.test(line);
     const isKnown = isNewLine && this.#prompts.has(line);
-    const hasAnswered = line === "" ? hasPrinted : isKnown;
+    const hasAnswered = line === "" ? hasPrinted : isKnown || (newLines >= this.#sentLines && !isInTmux);
     if (hasAnswered && Date.now() - this.#echoedAt! <= ANSWER_MS) this.#isGuess = false;
-    if (this.#isGuess && isProgress && !isBack) return;
+    // Some prompts end as progress does, but are there again after each command.
+    const isSameAgain = line !== "" && isKnown && hasPrinted;
+    if (this.#isGuess && isProgress && !isBack && !isSameAgain) return;
     // A shell that comes back first reads what was left to it, and not every shell shows that.
-    const isLeft = this.#isGuess && !hasPrinted;
+    const isLeft = this.#isGuess && (isProgress || !hasPrinted);
     if (isKnown && (line || !(this.#isForTabs || isBack))) {
       this.isBusyBox = this.#prompts.get(line)!;
       if (line !== "") this.#prompts.delete("");

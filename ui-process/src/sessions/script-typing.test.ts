@@ -286,7 +286,7 @@ test("a script goes on in tmux while another pane prints without a rest", async 
   state.line = "ada@web:/srv$ ";
   await printFor(4);
   assert.equal(sent.length, 3);
-  state.line = "Continue? ";
+  state.line = "Continue? [Y/n] ";
   await printFor(10);
   assert.equal(sent.length, 4);
 });
@@ -556,6 +556,19 @@ test("a line that is typed during a silent command is read before the next one f
       ["cd /srv\r\n[srv]", HOUR, true],
       ["ls\r\n[srv]", 0, true],
       ["ls\r\n[srv]", 0, true],
+    ],
+    "such a prompt, and slow commands": [
+      ["cd /srv\r\n[srv]", HOUR, true],
+      ["make\r\n", 5000, false],
+      ["cc -o a a.c\r\n[srv]", 5000, false],
+      ["", HOUR, true],
+    ],
+    "questions that end as progress does": [
+      [`./install\r\n${off}Continue? [Y/n] `, 2000, true],
+      ["y\r\nOverwrite the settings (y/n) ", 2000, true],
+      ["y\r\nPress [ENTER] to continue...", 2000, true],
+      ["\r\nname: (app) ", HOUR, true],
+      ["web\r\nversion: (1.0.0) ", HOUR, true],
     ],
     "the clock of tmux during a silent command": [
       [`make -s\x1b[2;1H${off}`, 1000, false],
