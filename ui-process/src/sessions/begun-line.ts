@@ -1,3 +1,4 @@
+import { mouseReport } from "#shared/terminal/control-sequences.ts";
 import type { ScreenState } from "./filled-screen.ts";
 
 /** Also on a slow line, the screen shows a key after this long. */
@@ -20,6 +21,7 @@ export class BegunLine {
   #tell: ((entered?: string) => void) | undefined;
 
   take(keys: string): void {
+    if (mouseReport.test(keys)) return;
     let entered: string | undefined;
     for (const key of keys.replace(pasteMarks, "")) {
       if (key === ENTER) entered = this.#text;
@@ -55,7 +57,11 @@ export class BegunLine {
   standsIn({ line, isOnText }: Pick<ScreenState, "line" | "isOnText">): boolean {
     if (this.#text.trim() === "") return false;
     if (this.#echo !== undefined || this.cutFrom(line) !== line) return true;
-    return editingKey.test(this.#text) && (isOnText || !this.#endsLikePrompt(line.trim()));
+    if (!editingKey.test(this.#text)) return false;
+    if (isOnText) return true;
+    // A question of a program has no prompt before it, and is for the script.
+    const signs = [...line.trim()].map((sign) => sign === this.#endOfPrompt || "$#%>❯".includes(sign));
+    return signs.includes(true) && !signs.at(-1);
   }
 
   /** What stands before it. Of a line that fills several rows, only the last one is given. */
@@ -73,9 +79,5 @@ export class BegunLine {
       this.#tell = resolve;
       signal.addEventListener("abort", () => resolve(undefined), { once: true });
     });
-  }
-
-  #endsLikePrompt(line: string): boolean {
-    return line.endsWith(this.#endOfPrompt) || /[$#%>❯]$/u.test(line);
   }
 }
