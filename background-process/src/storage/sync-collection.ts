@@ -203,20 +203,27 @@ export class SyncCollection extends RecordCollection {
     this.removeDeletedRows(rows);
   }
 
-  /** Deletes the records whose required relation has lost its target. */
+  /**
+   * Deletes the records whose required relation has lost its target. One that the user has moved gets back what it named
+   * before: if the other vault has been closed to the user, it comes back as it was, and must not be deleted for the team.
+   */
   collectGarbage(collections: Collections): void {
     const needed = this.syncedRelations.filter(([name]) => this.definition.neededRelations?.includes(name));
     // A target that this device has never seen may still arrive.
-    const isGarbage = ({ attributes }: SyncModel) =>
+    const isGarbage = (row: StoredRow) =>
       needed.some(([relation, into]) =>
-        referencesIn(attributes[relation]).some(
-          (target) => target.local_id && !collections[into].findById(target),
-        ),
+        referencesIn(row[relation]).some((target) => target.local_id && !collections[into].findById(target)),
       );
     // If no target has been removed, only locally written records can have a dangling reference.
     const removalCount = needed.reduce((sum, [, into]) => sum + collections[into].removalCount, 0);
     const suspects = removalCount === this.#checkedRemovalCount ? this.delayedModels : this.models;
-    this.destroy(suspects.filter(isGarbage).toArray());
+    for (const model of suspects.filter(({ attributes }) => isGarbage(attributes)).toArray()) {
+      const { base, moves } = model.attributes.edit ?? {};
+      const needs = needed.map(([relation]) => [relation, base?.[relation]]);
+      const row: StoredRow = { ...model.attributes, ...Object.fromEntries(needs) };
+      if (base && moves && !isGarbage(row)) this.write(row, model, model.local_updated_at);
+      else this.destroy([model]);
+    }
     this.#checkedRemovalCount = removalCount;
   }
 

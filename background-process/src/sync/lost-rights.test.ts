@@ -243,6 +243,39 @@ test("a refused move leaves a host its login and its tags in its own vault, also
   }
 });
 
+test("a refused move leaves a host its tag and its login, also if the sync breaks off that hears of it", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add: join } = await startTeam(t, service);
+  const bob = await join("bob");
+  for (const from of ["Team", "Personal"]) {
+    const label = `from ${from}`;
+    const place = from === "Team" ? owner.inVault(from) : PERSONAL_VAULT_TARGET_STATE;
+    await owner.createVault(label, [owner, "Editor"], [bob, "Editor"]);
+    await bob.catchUp();
+    const [identity, other] = [place, bob.inVault(label)].map(
+      (vault) => new Identity({ ...vault, is_visible: true, username: "deploy", password: from }),
+    );
+    for (const each of [identity, other]) await bob.store.setIdentity(each!);
+    const tags = ["eu"];
+    await bob.store.setHost(
+      new Host({ ...sharing(place), label, tags, ssh_config: { identity: identity! } }),
+    );
+    await add(bob, "with the same tag", bob.inVault(label));
+    await bob.sync();
+    await moveRecords(bob.store, bob.inVault(label), [find(bob, label)]);
+    await change(bob, label, { ssh_config: find(bob, label).ssh_config!.clone({ identity: other! }) });
+    await add(bob, "something to send");
+    await owner.setRole(label, bob, null);
+    // The service has taken the push, or refused it, and the pull after that fails.
+    service.answerNext("getDataSync", 500, 500);
+    await assert.rejects(bob.sync());
+    for (const user of [bob, bob, owner]) await user.sync();
+    for (const user of from === "Team" ? [bob, owner] : [bob])
+      assert.deepEqual(find(user, label).tags, tags, label);
+    if (from === "Team") assert.equal(find(owner, label).ssh_config?.identity?.password, from);
+  }
+});
+
 test("nothing stays unsent when a role is lowered before its user hears that a snippet has moved with its target", async (t) => {
   const service = await startTestCloud(t);
   const { owner, add: join } = await startTeam(t, service);

@@ -1,11 +1,6 @@
 import { logger } from "#shared/logger/logger.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
-import {
-  type CollectionName,
-  relationsInto,
-  relationsOf,
-  syncedCollectionNames,
-} from "../storage/collections.ts";
+import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
 import { subjectOf } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
@@ -42,7 +37,6 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     canView(run, attributes) ? "viewOnly" : "unseen",
   );
   store.database.transaction(() => {
-    keepFormerNeeds(store, refused);
     for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
     for (const model of returning) {
       if (isSharedLink(model) || isAboutTeamRecord(store, model)) model.collection.hardDestroy([model]);
@@ -58,23 +52,6 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
     }
     for (const collection of collections) collection.forgetDeletedUnanswered((row) => !canEdit(run, row));
   });
-}
-
-/**
- * A known record whose move is refused comes back as it was. Until then it would be garbage without what was made for it in
- * the other vault, such as its tag or a copy of its Keychain identity, and be deleted for the whole team.
- */
-function keepFormerNeeds({ collections }: Store, refused: readonly SyncModel[]): void {
-  for (const { collection, attributes: target } of refused) {
-    for (const { name, relation } of relationsInto[collection.name]) {
-      if (!collections[name].definition.neededRelations?.includes(relation)) continue;
-      for (const model of collections[name].findReferring(relation, target)) {
-        const former = model.attributes.edit?.base?.[relation];
-        if (former)
-          model.collection.write({ ...model.attributes, [relation]: former }, model, model.local_updated_at);
-      }
-    }
-  }
 }
 
 /** The records that were personal before the user moved them, with the links and certificates that go with them. */

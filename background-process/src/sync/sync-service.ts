@@ -266,6 +266,8 @@ export class SyncService {
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
       await this.#pullAll(options, signal);
+      // The repair deletes what this gives back to records whose move is refused.
+      await this.#store.collectGarbage();
       await this.#store.repairCollections();
       return this.#push(options, signal);
     }
