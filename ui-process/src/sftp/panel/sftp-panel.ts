@@ -200,8 +200,10 @@ export class SftpPanel {
     if (this.browser?.session !== browser.session) this.#leaveSession();
     this.state.change({ browser, isConnecting: false });
     this.edits.resume(browser.files);
-    void browser.session.finished.then(() => {
-      if (this.browser === browser) this.#lose();
+    // That of this computer ends only with its service host, and must not keep the files of its folder until then.
+    const { session } = browser;
+    void session.finished.then(() => {
+      if (this.browser?.session === session) this.#lose();
     });
   }
 

@@ -8,8 +8,6 @@ interface Unfinished {
   host: Host | "localhost";
   browser: FolderBrowser;
   isLost: boolean;
-  /** With its service host, a session is gone for good. */
-  isGone: boolean;
 }
 
 /**
@@ -38,14 +36,14 @@ export class UnfinishedSessions {
 
   /** A deletion that stopped halfway would go unnoticed. */
   leave(host: Unfinished["host"], browser: FolderBrowser): void {
-    const unfinished: Unfinished = { host, browser, isLost: false, isGone: false };
+    const unfinished: Unfinished = { host, browser, isLost: false };
     this.#all.add(unfinished);
-    void browser.session.finished.then(() => {
-      unfinished.isLost = true;
-    });
-    void browser.files.closed.then(() => {
-      unfinished.isGone = true;
-    });
+    // A session on this computer ends only with its service host, which would keep the panel's files until then.
+    if (host !== "localhost") {
+      void browser.session.finished.then(() => {
+        unfinished.isLost = true;
+      });
+    }
     void browser.changed.then(() => this.closeUnused());
   }
 
@@ -78,7 +76,7 @@ export class UnfinishedSessions {
   lostHostOf({ source, destination }: TransferDescription): Host | undefined {
     const ids = [source.sessionId, destination.sessionId];
     const lost = [...this.#all].find(
-      ({ isLost, isGone, browser }) => isLost && !isGone && ids.includes(browser.session.sessionId),
+      ({ isLost, browser }) => isLost && !browser.files.isClosed && ids.includes(browser.session.sessionId),
     );
     return lost?.host === "localhost" ? undefined : lost?.host;
   }
