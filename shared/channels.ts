@@ -22,6 +22,8 @@ export const UTILITY_PROCESSES_MODULE = "utility-processes";
 export const IPC_ID_CHANNEL = "ipc-id";
 /** From the main process to a utility process: a client has been given its IPC id and will connect. */
 export const HANDED_OUT_CHANNEL = "handed-out";
+/** From the main process to a utility process: leave your clients, and exit after the last work for them. */
+export const LEAVE_CLIENTS_CHANNEL = "leave-clients";
 /** From a service host to the main process: an SSH server refused a channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 /** From a service host to the main process, again and again: an edited file is on its way to its host. */

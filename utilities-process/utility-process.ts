@@ -1,5 +1,5 @@
 import type { UtilityBootData } from "#shared/boot-data.ts";
-import { HANDED_OUT_CHANNEL, IPC_ID_CHANNEL } from "#shared/channels.ts";
+import { HANDED_OUT_CHANNEL, IPC_ID_CHANNEL, LEAVE_CLIENTS_CHANNEL } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { makeSocketId } from "#shared/ipc-socket/socket-path.ts";
 import { Link } from "#shared/link/link.ts";
@@ -49,10 +49,14 @@ export async function runUtilityProcess(startService: (main: Link) => Promise<Se
     await logger.flush(LAST_WORK_MS);
     process.exit();
   };
+  const leaveClients = () => {
+    if (clients.size === 0) void end();
+    for (const client of clients) client.close();
+  };
+  main.on(LEAVE_CLIENTS_CHANNEL, leaveClients);
   main.emit(IPC_ID_CHANNEL, ipcId);
 
   await main.closed;
   setTimeout(() => process.exit(), LAST_WORK_MS);
-  if (clients.size === 0) await end();
-  for (const client of clients) client.close();
+  leaveClients();
 }

@@ -1,7 +1,13 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { setTimeout as delay } from "node:timers/promises";
 import type { UtilityBootData } from "#shared/boot-data.ts";
-import { BOOT_CHANNEL, HANDED_OUT_CHANNEL, IPC_ID_CHANNEL, UPLOADING_CHANNEL } from "#shared/channels.ts";
+import {
+  BOOT_CHANNEL,
+  HANDED_OUT_CHANNEL,
+  IPC_ID_CHANNEL,
+  LEAVE_CLIENTS_CHANNEL,
+  UPLOADING_CHANNEL,
+} from "#shared/channels.ts";
 import { environmentArgument, getEnvironment } from "#shared/environment/environment.ts";
 import { Link } from "#shared/link/link.ts";
 import { processChannel } from "#shared/link/process-channel.ts";
@@ -82,9 +88,11 @@ export class UtilityProcess {
     while (isRunning && left() > 0) await Promise.race([exited, delay(left(), undefined, { ref: false })]);
   }
 
-  /** Lets the process shut down, then makes sure that it has exited. */
+  /** Lets the process send what is on its way to hosts and shut down, then makes sure that it has exited. */
   async end(): Promise<void> {
     this.#isEnding = true;
+    this.#link.emit(LEAVE_CLIENTS_CHANNEL);
+    await this.untilUploadsEnd();
     this.#link.close();
     const patience = setTimeout(() => this.subprocess.kill("SIGKILL"), END_PATIENCE_MS);
     await this.exited;

@@ -51,6 +51,32 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   await answer("The upload has failed", "Discard 1 file");
 });
 
+test("an upload into the host's very file is finished after a log-out", async (t) => {
+  const { env } = installEditor(t);
+  const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
+  const { program, page, right, relay, showNewFolder } = await startOnSftpScreen(t, { env }, [server]);
+  await right.choose("relayed");
+  const text = "x".repeat(800_000);
+  const folder = await showNewFolder(right, { text });
+  const uploadHalfway = async () => {
+    await right.row("text").dblclick();
+    await right.button("UPLOAD").waitFor();
+    const halfway = relay.holdAfter(1_200_000);
+    await right.button("UPLOAD").click();
+    await halfway;
+  };
+  const untilSent = (expected: string) =>
+    until(() => readFileSync(join(folder, "text"), "utf8") === expected);
+
+  await uploadHalfway();
+  await requestInPage(page, "LOGOUT", { discardsUnsent: true });
+  await until(() => globSync("temp/*", { cwd: program.userDataPath }).length === 0);
+  // By then, a process that sends nothing is killed.
+  await scheduler.wait(4000);
+  relay.release();
+  await untilSent(`${text} edited`);
+});
+
 test("a user edits remote files in local applications", async (t) => {
   const { env, editorPath } = installEditor(t);
   const { program, page, left, right, relay, answer, showNewFolder, killServiceHosts } =
