@@ -51,13 +51,15 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   await answer("The upload has failed", "Discard 1 file");
 });
 
-test("an upload into the host's very file is finished after a log-out", async (t) => {
+test("an upload into the host's very file is finished after a log-out, and delays a change of hosts without losing later edits", async (t) => {
   const { env } = installEditor(t);
   const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
-  const { program, page, right, relay, showNewFolder } = await startOnSftpScreen(t, { env }, [server]);
+  const { program, page, right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env }, [
+    server,
+  ]);
   await right.choose("relayed");
   const text = "x".repeat(800_000);
-  const folder = await showNewFolder(right, { text });
+  const folder = await showNewFolder(right, { text, other: "" });
   const uploadHalfway = async () => {
     await right.row("text").dblclick();
     await right.button("UPLOAD").waitFor();
@@ -68,13 +70,28 @@ test("an upload into the host's very file is finished after a log-out", async (t
   const untilSent = (expected: string) =>
     until(() => readFileSync(join(folder, "text"), "utf8") === expected);
 
+  await right.row("other").dblclick();
+  await right.button("UPLOAD").click();
+  await right.button("UPLOAD").waitFor({ state: "detached" });
+  await uploadHalfway();
+  await right.button("relayed").click();
+  await answer("File editing is in progress", "Discard 1 file");
+  const [other] = globSync(join(program.userDataPath, "temp/*/other"));
+  appendFileSync(other!, " later");
+  await right.button("UPLOAD").waitFor();
+  relay.release();
+  await answer("File editing is in progress", "Close");
+  await untilSent(`${text} edited`);
+  await right.button("UPLOAD").click();
+  await until(() => readFileSync(join(folder, "other"), "utf8") === " edited later");
+
   await uploadHalfway();
   await requestInPage(page, "LOGOUT", { discardsUnsent: true });
   await until(() => globSync("temp/*", { cwd: program.userDataPath }).length === 0);
   // By then, a process that sends nothing is killed.
   await scheduler.wait(4000);
   relay.release();
-  await untilSent(`${text} edited`);
+  await untilSent(`${text} edited edited`);
 });
 
 test("a user edits remote files in local applications", async (t) => {

@@ -120,7 +120,9 @@ export class RemoteEdits {
   async confirmLeaving(): Promise<boolean> {
     const changed = this.#changedFolders();
     if (changed.length === 0) return true;
-    return (await confirmDiscardingEdits(changed.length, this.#panel.hostName)) && this.discard(changed);
+    if (!(await confirmDiscardingEdits(changed.length, this.#panel.hostName))) return false;
+    // That can take long. Meanwhile the user may have saved further files.
+    return (await this.discard(changed)) && this.confirmLeaving();
   }
 
   /** The panel leaves its host. The copies stay on disk: an application may have them open. */
