@@ -34,8 +34,9 @@ interface OpenedFileOnDisk {
 
 const EXTENSION = ".json";
 
-/** The backups and locks of editors. */
-const RESIDUE = /^[.~#]|~$|\.(bak|lock|orig|swp|tmp)$/i;
+/** The backups and locks of editors, and what systems add to a folder. Other hidden files can be the user's. */
+const RESIDUE =
+  /^[~#]|^\.([#~_!]|DS_Store$|directory$|fuse_hidden|goutputstream-|idea$|nfs[\da-f]{16}|.+[.-]sw[a-px]$)|~$|\.(bak|lock|orig|swp|tmp)$/i;
 
 /** SFTP tells times in whole seconds. */
 export const remoteVersionOf = (attrs: FileAttributes | undefined): string =>
@@ -67,15 +68,20 @@ export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin):
   }
 }
 
-/** Leaves what the user has saved beside the file, such as a copy in another format. */
+/**
+ * Leaves what the user has saved beside the file, such as a copy in another format. On Windows an application can hold
+ * the file, which then goes at a later exit or log-out.
+ */
 export function removeOpenedFile(tempDirectoryPath: string): void {
   const origin = readOrigin(tempDirectoryPath);
-  if (origin && findSavedBeside(tempDirectoryPath, origin).length > 0) {
-    rmSync(join(tempDirectoryPath, origin.filename), { force: true });
-  } else {
-    rmSync(tempDirectoryPath, { recursive: true, force: true });
-    rmSync(tempDirectoryPath + EXTENSION, { force: true });
-  }
+  try {
+    if (origin && findSavedBeside(tempDirectoryPath, origin).length > 0) {
+      rmSync(join(tempDirectoryPath, origin.filename), { force: true });
+    } else {
+      rmSync(tempDirectoryPath, { recursive: true, force: true });
+      rmSync(tempDirectoryPath + EXTENSION, { force: true });
+    }
+  } catch {}
 }
 
 /** Finds the files that exist only here: those whose last changes have not reached their hosts, and what was saved beside. */
@@ -118,4 +124,4 @@ function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
 const findSavedBeside = (tempDirectoryPath: string, { filename }: OpenedFileOrigin): string[] =>
   readEntries(tempDirectoryPath)
     .map(({ name }) => name)
-    .filter((name) => name !== filename && !RESIDUE.test(name));
+    .filter((name) => name !== filename && !isTemporaryName(name) && !RESIDUE.test(name));

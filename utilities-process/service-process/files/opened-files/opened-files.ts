@@ -215,10 +215,7 @@ export class OpenedFiles {
   async #remove(folder: string): Promise<void> {
     this.#watchers.get(folder)?.close();
     this.#watchers.delete(folder);
-    // On Windows an application can hold the file; a log-out empties the folder later.
-    try {
-      removeOpenedFile(folder);
-    } catch {}
+    removeOpenedFile(folder);
   }
 }
 
