@@ -90,11 +90,13 @@ test("a change that the user takes back leaves the address confirmed", async (t)
 test("the owner of an address gets it back from whoever has claimed it", async (t) => {
   const service = await startTestCloud(t);
   const email = "cfo@example.com";
-  await changeAddress(await signUp(service), email);
+  await changeAddress(await signUp(service, FORMER), email);
   await assert.rejects(signUpAs(service, email), { message: "User already exists." });
   assert.equal(await resetMailOf(service, email), email);
   await followLatestLink(service, email);
   await signUpAs(service, email);
+  // It can have been mistyped, so the other account can still be restored.
+  await assert.rejects(logIn(service, FORMER), { status: 488 });
 });
 
 test("whoever doesn't know the account that has their address takes it back, and its user loses nothing", async (t) => {
@@ -104,7 +106,10 @@ test("whoever doesn't know the account that has their address takes it back, and
   await changeAddress(user, email);
   await resetMailOf(service, email);
   const link = latestLinkTo(service, email);
-  assert.match(await (await fetch(link)).text(), /Take my address back.*Remove all data/s);
+  assert.match(
+    await (await fetch(link)).text(),
+    /Take my address back.*will be removed on.*Remove all data/s,
+  );
   const takeBack = () => fetch(link, { method: "POST", body: new URLSearchParams({ free: "1" }) });
   assert.deepEqual([(await takeBack()).status, (await takeBack()).status], [200, 404]);
   await signUpAs(service, email);

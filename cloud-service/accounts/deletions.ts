@@ -56,6 +56,17 @@ export class Deletions {
     accounts.remove(account.id);
   }
 
+  /**
+   * A reset by an address that was never confirmed: its reader may be a stranger. They get the address, and the account is
+   * deleted under its former one, so that this can be taken back.
+   */
+  resetUnconfirmed(account: Account): void {
+    const { accounts, sessions } = this.#parts;
+    accounts.chooseAddress(account, account.known_email);
+    sessions.endAllForReset(account);
+    this.begin(account);
+  }
+
   /** Also by the address that the mails to colleagues name, which can be the one before a change. */
   takeBack(email: string): void {
     const { database, accounts } = this.#parts;

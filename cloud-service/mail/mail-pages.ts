@@ -30,14 +30,15 @@ export async function serveMailPage(
   const isFollowed = request.method === "POST";
   if (isFollowed && (await readForm(request)).has("free"))
     return links.free(token) ? sendPage(response, 200, freedPage) : sendPage(response, 404, deadLinkPage);
+  const canFree = links.canFree(token);
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
-  const day =
-    purpose === "delete-account" ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
+  const isKeptForNow = purpose === "delete-account" || (purpose === "reset-account" && canFree);
+  const day = isKeptForNow ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
   const teamDay = links.lastDayOfTeam(token);
   const warning = teamDay ? teamEnds(teamDay) : "";
   const act = `<p>${text}</p>${day}${warning}<form method="post"><button>${button}</button></form>`;
-  const free = links.canFree(token) ? FREE : "";
+  const free = canFree ? FREE : "";
   // Whoever can't sign up with their address asks for a reset, too, and presses the first button.
   const question = free && purpose === "reset-account" ? `${free}<h2>Or is it yours?</h2>${act}` : act + free;
   if (!purpose) sendPage(response, 404, deadLinkPage);

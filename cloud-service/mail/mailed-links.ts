@@ -101,9 +101,7 @@ export class MailedLinks {
   /** Whether the address was never confirmed, and the account can go by its former one again. */
   canFree(token: string): boolean {
     const link = this.#find(token);
-    if (!link) return false;
-    const { email, known_email } = this.#parts.accounts.get(link.account_id);
-    return email !== known_email && !this.#parts.accounts.find(known_email);
+    return link !== undefined && this.#isFreeable(this.#parts.accounts.get(link.account_id));
   }
 
   /** For a reader who doesn't know the account: the address is theirs again, and the account's user loses nothing. */
@@ -117,9 +115,14 @@ export class MailedLinks {
     });
   }
 
+  #isFreeable({ email, known_email }: Account): boolean {
+    return email !== known_email && !this.#parts.accounts.find(known_email);
+  }
+
   #act({ purpose }: MailedLink, account: Account): void {
     const { accounts, deletions } = this.#parts;
-    if (purpose === "reset-account") deletions.reset(account);
+    if (purpose === "reset-account" && this.#isFreeable(account)) deletions.resetUnconfirmed(account);
+    else if (purpose === "reset-account") deletions.reset(account);
     else if (purpose === "delete-account") deletions.begin(account);
     else accounts.confirmAddress(account);
   }

@@ -112,7 +112,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!codes.isRight("sign-up", email, code))
         throw Refused.field("code", "The code is wrong or has expired.");
     },
-    isAccountRemoved: ({ user_id }) => ({ is_removed: !accounts.get(user_id) }),
+    isAccountRemoved: ({ user_id }) => ({ is_removed: accounts.get(user_id)?.deleted_at !== null }),
     confirmEmail: (_, { account }) => links.send("confirm-email", account),
     changeEmail({ email, security_token, otp_token }, { account }) {
       passwords.requireSecurityToken(account, security_token);
