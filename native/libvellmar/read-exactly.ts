@@ -28,6 +28,8 @@ export function readExactly(
   };
   socket.on("data", take).on("end", fail).on("close", fail);
   socket.resume();
+  // A socket that has closed before does not say so again.
+  if (socket.destroyed) fail();
   return promise;
 }
 

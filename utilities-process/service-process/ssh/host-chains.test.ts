@@ -93,6 +93,25 @@ test("a login that a proxy refuses is sent once for all hosts that are opened to
   for (const { failures } of attempts) assert.equal(failures[0]!.isLoginRefused, true);
 });
 
+test("hosts that are closed while they wait for a proxy's verdict hold up no others", async (t) => {
+  const proxy = await startHttpProxy(t);
+  proxy.deadPort = 2;
+  const provider = makeSshProvider(t);
+  const identity = { username: "guest", password: proxy.password };
+  const settings = { proxy: { hostname: "127.0.0.1", port: proxy.port, type: "http", identity } } as never;
+  // The others would go on after a while, anyway.
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const [first, second, third] = [2, 2, 1].map((port) => {
+    const { connection } = testConnection(t, testHost(port, settings));
+    return { connection, failed: assert.rejects(openShell(provider, connection)) };
+  });
+  while (proxy.targets.length === 0) await new Promise(setImmediate);
+  first!.connection.abort();
+  second!.connection.abort();
+  await third!.failed;
+  assert.deepEqual(proxy.targets, ["127.0.0.1:2", "127.0.0.1:1"]);
+});
+
 test("a failure at any hop is reported once, and the hops before it are logged out", async (t) => {
   const [hop, target, closed] = await Promise.all([
     startTestHost(t),
