@@ -5,23 +5,42 @@ import { BegunLine } from "./begun-line.ts";
 const UP = "\x1b[A";
 const HOME = "\x01";
 
-test("a line that the user has begun is told from what other keys leave behind", (t) => {
+test("a line that the user has put at a prompt is told from answers, and from what other keys leave behind", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const cases: [what: string, keys: string[], line: string, isOnText: boolean, stands: boolean][] = [
-    ["typed", ["ls /usr/"], "ada@web:~$ ls /usr/", false, true],
-    ["recalled", [UP], "ada@web:~$ make", false, true],
-    ["a word erased", ["echo one two", "\x1b\x7f"], "ada@web:~$ echo one ", false, true],
-    ["the cursor at its beginning", ["make", HOME], "ada@web:~$ ", true, true],
-    ["recalled and erased", [UP, "\x15"], "ada@web:~$ ", false, false],
-    ["keys of a pager", [UP, "q"], "ada@web:/usr$ ", false, false],
-    ["keys of a pager before a question", [UP, "q"], "Do you accept? [yes/no] ", false, false],
-    ["a click in tmux before a question", ["\x1b[<0;9;4M"], "Price in $ and name: ", false, false],
+  const prompt = "ada@web:~$ ";
+  /** What the shell shows since the script has typed "yarn build". */
+  const cases: [what: string, keys: string[], rows: string[], isAtPrompt: boolean, isOnText?: true][] = [
+    ["typed", ["ls /usr/"], [`${prompt}ls /usr/`], true],
+    ["recalled", [UP], [`${prompt}make`], true],
+    ["completed", ["rm *.log\t"], [`${prompt}rm a.log b.log `], true],
+    ["completed to several rows", ["rm *.log\t"], [`${prompt}rm a.log`, "b.log "], true],
+    ["replaced by the shell", ["gco "], [`${prompt}git checkout `], true],
+    ["filling its row", ["make all"], [`${prompt}make all`, ""], true],
+    ["a word erased", ["echo one two", "\x1b\x7f"], [`${prompt}echo one `], true],
+    ["the cursor at its beginning", ["make", HOME], [prompt], true, true],
+    ["entered, and read by the shell", ["ssh db\r"], ["ssh db", `${prompt}ssh db`, "ada@db:~$ "], true],
+    ["recalled and erased", [UP, "\x15"], [prompt], false],
+    ["keys of a pager", [UP, "q"], ["ada@web:/usr$ "], false],
+    ["keys of a pager before a question", [UP, "q"], ["Do you accept? [yes/no] "], false],
+    ["a click in tmux before a question", ["\x1b[<0;9;4M"], ["Price in $ and name: "], false],
+    ["an answer", ["y\r"], ["Go on? [Y/n] y", prompt], false],
+    ["an answer that has begun", ["y"], ["Go on? [Y/n] y"], false],
   ];
-  for (const [what, keys, line, isOnText, stands] of cases) {
+  for (const [what, keys, rows, isAtPrompt, isOnText = false] of cases) {
     const begun = new BegunLine();
-    begun.notePrompt("ada@web:~$ ");
+    begun.notePrompt(prompt);
+    begun.clear("yarn build");
     for (const each of keys) begun.take(each);
     t.mock.timers.tick(1000);
-    assert.equal(begun.standsIn({ line, isOnText }), stands, what);
+    const above = [`${prompt}yarn build`, ...rows.slice(0, -1)].join("").replace(/\s/g, "");
+    const state = {
+      line: rows.at(-1)!,
+      above,
+      isOnText,
+      isFullScreen: false,
+      isInLastRow: false,
+      takesMarks: false,
+    };
+    assert.equal(begun.isAtPrompt(state), isAtPrompt, what);
   }
 });

@@ -1,37 +1,41 @@
 import { mouseReport } from "#shared/terminal/control-sequences.ts";
-import type { ScreenState } from "./filled-screen.ts";
+import { promptOf, type ScreenState } from "./filled-screen.ts";
 
 /** Also on a slow line, the screen shows a key after this long. */
 const ECHO_MS = 1000;
+const LOOK_INTERVAL_MS = 50;
 const ENTER = "\r";
 const CTRL_U = "\x15";
-const ESCAPE = "\x1b";
 const BACKSPACES = ["\x7f", "\b"];
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
 const pasteMarks = /\x1b\[20[01]~/g;
-/** Any key that changes the line otherwise than at its end, or recalls another one; a completed text is still known. */
-const editingKey = /[^\P{Cc}\t]/u;
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+const controlCharacter = /\p{Cc}/u;
+/** A shell may complete or replace what stands behind it. */
+const firstWordOf = (text: string): string => text.trimStart().split(/[\s\p{Cc}]/u, 1)[0]!;
+const SIGNS_OF_PROMPTS = "$#%>❯✗";
 
-/** Follows what the user types, to tell whether a line that they have only begun stands at a prompt. */
+/** Follows what the user types while a script runs, to tell whether a shell gets it, or a program that asks for it. */
 export class BegunLine {
   #text = "";
-  /** What the last line of the script was typed behind ends so. */
-  #endOfPrompt = "$";
+  /** What was entered since the script has typed its last line. */
+  #entered: string[] = [];
+  /** What the last line of the script was typed behind. */
+  #prompt = "$";
+  #lastLine = "";
   #echo: ReturnType<typeof setTimeout> | undefined;
-  #tell: ((entered?: string) => void) | undefined;
 
   take(keys: string): void {
     if (mouseReport.test(keys)) return;
-    let entered: string | undefined;
     for (const key of keys.replace(pasteMarks, "")) {
-      if (key === ENTER) entered = this.#text;
-      // Alt+Backspace erases a word.
-      if (BACKSPACES.includes(key) && !this.#text.endsWith(ESCAPE))
+      if (key === ENTER && this.#text.trim() !== "") this.#entered.push(this.#text);
+      if (key === ENTER || key === CTRL_U) this.#text = "";
+      // Behind other keys, nobody knows what it erases.
+      else if (BACKSPACES.includes(key) && !controlCharacter.test(this.#text))
         this.#text = this.#text.replace(/.$/su, "");
-      else this.#text = [ENTER, CTRL_U].includes(key) ? "" : this.#text + key;
+      else this.#text += key;
     }
     this.expectEcho();
-    this.#tell?.(entered);
   }
 
   /** Call this also when a shell comes back: it shows now what was typed while it was away. */
@@ -39,45 +43,67 @@ export class BegunLine {
     clearTimeout(this.#echo);
     this.#echo = setTimeout(() => {
       this.#echo = undefined;
-      this.#tell?.();
     }, ECHO_MS);
   }
 
   /** Call this when another line is entered, and this one with it. */
-  clear(): void {
+  clear(line = ""): void {
+    this.#lastLine = line;
     this.#text = "";
+    this.#entered = [];
   }
 
   /** Call this when the script types its next line behind this. */
   notePrompt(line: string): void {
-    this.#endOfPrompt = line.trim().slice(-1);
+    this.#prompt = promptOf(line);
   }
 
-  /** Whether it stands, or may soon stand, at the cursor. A key for a pager or an editor has left nothing there. */
-  standsIn({ line, isOnText }: Pick<ScreenState, "line" | "isOnText">): boolean {
+  get enteredLines(): readonly string[] {
+    return this.#entered;
+  }
+
+  /** Whether something of the user's stands, or may soon stand, at the cursor. */
+  mayStandIn(state: ScreenState): boolean {
+    if (this.#text.trim() === "" && this.#entered.length === 0) return false;
+    return this.#echo !== undefined || this.cutFrom(state.line) !== state.line;
+  }
+
+  /** Whether a shell has got it. A key for a pager or an editor has left nothing there, and a question has no prompt. */
+  isAtPrompt({
+    line,
+    above,
+    isOnText,
+    isFullScreen,
+    takesMarks,
+  }: ScreenState & { takesMarks: boolean }): boolean {
+    const prompt = withoutBlanks(this.#prompt);
+    const row = withoutBlanks(line);
+    // The script's own line can begin like an answer.
+    const shown = (above + row).split(prompt + withoutBlanks(this.#lastLine)).at(-1)!;
+    const words = [...this.#entered, this.#text].map(firstWordOf).filter(Boolean);
+    if (words.some((word) => shown.includes(prompt + word))) return true;
     if (this.#text.trim() === "") return false;
-    if (this.#echo !== undefined || this.cutFrom(line) !== line) return true;
-    if (!editingKey.test(this.#text)) return false;
-    if (isOnText) return true;
-    // A question of a program has no prompt before it, and is for the script.
-    const signs = [...line.trim()].map((sign) => sign === this.#endOfPrompt || "$#%>❯".includes(sign));
-    return signs.includes(true) && !signs.at(-1);
+    // A shell that edits no lines shows its prompt behind it.
+    if (!takesMarks && words.some((word) => row.startsWith(word) && row.endsWith(prompt))) return true;
+    const before = this.cutFrom(line);
+    if (before !== line) return (takesMarks && !isFullScreen) || this.#isSign(before.trim().at(-1));
+    // The shell may have completed or recalled it.
+    const signs = [...promptOf(line)].map((sign) => this.#isSign(sign));
+    return isOnText || (signs.includes(true) && !signs.at(-1));
   }
 
   /** What stands before it. Of a line that fills several rows, only the last one is given. */
   cutFrom(line: string): string {
-    // The shell may have completed it.
-    const [text, ...completed] = this.#text.split("\t");
-    if (completed.length > 0 && text) return line.split(text, 1)[0]!;
     if (this.#text.endsWith(line)) return "";
     return line.endsWith(this.#text) ? line.slice(0, line.length - this.#text.length) : line;
   }
 
-  /** Settles when the line may have changed; with its text if it was entered. */
-  untilChanged(signal: AbortSignal): Promise<string | undefined> {
-    return new Promise((resolve) => {
-      this.#tell = resolve;
-      signal.addEventListener("abort", () => resolve(undefined), { once: true });
-    });
+  /** Settles when the screen may have changed. */
+  untilNextLook(): Promise<void> {
+    return new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
+  }
+
+  #isSign(sign: string | undefined): boolean {
+    return sign !== undefined && (SIGNS_OF_PROMPTS.includes(sign) || sign === this.#prompt.at(-1));
   }
 }

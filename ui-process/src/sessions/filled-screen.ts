@@ -20,7 +20,7 @@ export interface ScreenState {
 
 const PAGER_PROMPT = ":";
 
-const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
+export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
 /** Panes of `tmux` that lie beside each other share their lines. */
 const PANE_BORDER = "│";

@@ -10,8 +10,8 @@ export const noticeCutScripts = (
   { id, onScriptCutOff }: TerminalMediator,
   { dispatch, getState }: Pick<Store<RootState>, "dispatch" | "getState">,
 ): Dispose =>
-  onScriptCutOff.subscribe(() => {
+  onScriptCutOff.subscribe((reason) => {
     const title = getTerminal(getState(), id)?.title ?? "";
-    const message = "The rest was not run, since you can't type in this terminal now.";
+    const message = `The rest was not run, since ${reason}`;
     dispatch(failureNotice(`The snippet in "${title}" was stopped`, message));
   });

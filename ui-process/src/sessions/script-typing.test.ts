@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { setTimeout } from "node:timers/promises";
 import { spawn } from "@lydell/node-pty";
 import { Subject } from "#shared/event-stream.ts";
 import { startProgram } from "#testing/program.ts";
@@ -32,7 +31,11 @@ const shells: Record<string, TestedShell> = {
 const plainShell: TestedShell = { command: ["env", "PS1=$ ", "dash"] };
 
 /** Starts a shell in a folder of its own, and types scripts into it from its first moment on. */
-function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ...tested }: TestedShell) {
+function startShell(
+  t: TestContext,
+  { command: [file, ...args], inputrc = "", ...tested }: TestedShell,
+  onCutOff: () => void = () => assert.fail("every line reaches the shell"),
+) {
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, "inputrc"), inputrc);
   const env = { ...process.env, HOME: folder, INPUTRC: join(folder, "inputrc"), LC_ALL: "C.UTF-8" };
@@ -62,7 +65,7 @@ function startShell(t: TestContext, { command: [file, ...args], inputrc = "", ..
     }),
     getShell: tested.getShell ?? (async () => tested.name ?? file),
     isWindowsShell: () => false,
-    onCutOff: () => assert.fail("every line reaches the shell"),
+    onCutOff,
   });
   const read = (name: string) => {
     assert.ok(existsSync(join(folder, name)), printed);
@@ -126,31 +129,31 @@ test("a script leaves a password to the user, and ends with Ctrl+C", { timeout: 
 const LEFT = "\x1b[D";
 const RIGHT = "\x1b[C";
 
-for (const name of ["bash", "tcsh"]) {
-  test(`a line that the user types in ${name} while a script runs stays their own`, {
+for (const name of ["bash", "zsh"]) {
+  test(`a line that the user begins in ${name} ends the script there, and stays their own`, {
     timeout: 60_000,
   }, async (t) => {
-    const { shell, typing, exited, read, untilPrinted } = startShell(t, shells[name]!);
+    const cut = Promise.withResolvers<void>();
+    const { shell, folder, typing, exited, read, untilPrinted } = startShell(t, shells[name]!, cut.resolve);
     const type = (keys: string) => {
       typing.noteTyping(keys);
       shell.write(keys);
     };
     const askForKey = "bash -c 'echo $((6*7)); read -rsn1'";
     const work = "bash -c 'echo $((6*9)); sleep 1.5'";
-    typing.run(`${askForKey}\n${work}\necho done > done\nexit`);
-    type("echo ea");
-    await setTimeout(1500);
-    type("rly > early\r");
+    typing.run(`${askForKey}\n${work}\necho done > done`);
     await untilPrinted("42\r");
     type("q");
     await untilPrinted("54\r");
     for (const keys of ["echo be", LEFT, RIGHT]) type(keys);
-    await setTimeout(3000);
-    type("gun > begun\r");
+    await cut.promise;
+    type("gun > ");
+    // It completes the line at once.
+    typing.run("begun");
+    type("exit\r");
     await exited;
-    assert.equal(read("early"), "early\n");
     assert.equal(read("begun"), "begun\n");
-    assert.equal(read("done"), "done\n");
+    assert.equal(existsSync(join(folder, "done")), false);
   });
 }
 

@@ -5,6 +5,8 @@ import { FilledScreen, type ScreenState } from "./filled-screen.ts";
 import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 
+type ShownState = ScreenState & Pick<ReaderState, "takesMarks">;
+
 interface ScriptTarget {
   /** Returns false for a text that has not gone to the shell. */
   send(text: string): boolean;
@@ -12,15 +14,17 @@ interface ScriptTarget {
   /** Settles once nothing but the user types into the shell. */
   untilFree(): Promise<void>;
   /** Settles once everything that was received is on the screen. */
-  readState(): Promise<ScreenState & Pick<ReaderState, "takesMarks">>;
+  readState(): Promise<ShownState>;
   /** The shell's name, empty if nothing tells it; undefined for the command line of a device. */
   getShell(): Promise<string | undefined>;
   /** No key gives a tab in such a shell. */
   isWindowsShell(): boolean;
-  /** The rest of a script will not be typed, since its lines no longer reach the shell. */
-  onCutOff(): void;
+  /** The rest of a script will not be typed. */
+  onCutOff(reason: string): void;
 }
 
+const NO_CONTROL = "you can't type in this terminal now.";
+const USER_IS_TYPING = "you had begun to type there.";
 /** A host that takes longer to name its shell may not answer at all. */
 const LONGEST_ANSWER_MS = 2000;
 /** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
@@ -91,7 +95,7 @@ export class ScriptTyping {
     // It begins where the user wants it to, also behind "sudo". Only what they type from now on is their own.
     if (!this.#last) this.#begunLine.clear();
     if (!this.#last && !needsPrompt(script)) {
-      if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff();
+      if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff(NO_CONTROL);
       return;
     }
     const { signal } = this.#stop;
@@ -119,10 +123,10 @@ export class ScriptTyping {
   }
 
   /** Call this when the lines that follow would not reach the shell: a later one must not run without them. */
-  cutOff(): void {
+  cutOff(reason = NO_CONTROL): void {
     if (!this.#last) return;
     this.stop();
-    this.#target.onCutOff();
+    this.#target.onCutOff(reason);
   }
 
   async #type(script: string, signal: AbortSignal): Promise<void> {
@@ -161,7 +165,7 @@ export class ScriptTyping {
       const shown = isShownAsTyped ? typed : block.slice(0, typed.length).map(({ text }) => text);
       reader.expectNext(shown);
       this.#screen.expectEcho(shown[0]!);
-      this.#begunLine.clear();
+      this.#begunLine.clear(shown[0]);
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
@@ -201,22 +205,32 @@ export class ScriptTyping {
     }
   }
 
-  /** The result is false if the user has entered a line, and what that does must end first. */
-  async #untilLineIsFree(reader: LineReader, state: ScreenState, signal: AbortSignal): Promise<boolean> {
-    this.#begunLine.expectEcho();
+  /**
+   * A line that the user has put at a shell's prompt ends the script: the next one must neither run with it, nor where it
+   * has led. The result is false if they have answered a question, and what that does must end first.
+   */
+  async #untilLineIsFree(reader: LineReader, state: ShownState, signal: AbortSignal): Promise<boolean> {
+    const line = this.#begunLine;
+    const answers = line.enteredLines.length;
+    line.expectEcho();
     let shown = state;
-    while (!signal.aborted && this.#begunLine.standsIn(shown)) {
-      const entered = await this.#begunLine.untilChanged(signal);
-      if (entered !== undefined) {
-        reader.expectNext([entered]);
+    while (!signal.aborted) {
+      if (line.isAtPrompt(shown)) {
+        this.cutOff(USER_IS_TYPING);
+        break;
+      }
+      if (!line.mayStandIn(shown)) break;
+      await line.untilNextLook();
+      if (line.enteredLines.length > answers) {
+        reader.expectNext([line.enteredLines.at(-1)!]);
         return false;
       }
       const next = await this.#target.readState();
       // A shell that has come back shows its prompt first, and then what was typed while it was away.
-      if (next.line !== shown.line) this.#begunLine.expectEcho();
+      if (next.line !== shown.line) line.expectEcho();
       shown = next;
     }
-    this.#begunLine.notePrompt(shown.line);
+    line.notePrompt(shown.line);
     return true;
   }
 

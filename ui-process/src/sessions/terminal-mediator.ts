@@ -84,8 +84,8 @@ export class TerminalMediator {
   readonly onDisconnect = new Subject<string | undefined>();
   /** The user has run a script where they type. */
   readonly onSnippetRun = new Subject<string>();
-  /** The rest of a script was dropped, since it could not reach the shell. */
-  readonly onScriptCutOff = new Subject<void>();
+  /** The rest of a script was dropped, for this reason. */
+  readonly onScriptCutOff = new Subject<string>();
   /** What this terminal has missed, without a session or control, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
@@ -120,7 +120,7 @@ export class TerminalMediator {
     getShell: async () =>
       (await this.getShell()) ?? (canBeDevice(this.#connection?.protocol) ? undefined : ""),
     isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
-    onCutOff: () => this.onScriptCutOff.emit(),
+    onCutOff: (reason) => this.onScriptCutOff.emit(reason),
   });
   #sessionsOver: Promise<void> = Promise.resolve();
   /** Resolves once nothing that the last session has switched on is left. */
