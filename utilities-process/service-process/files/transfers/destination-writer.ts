@@ -19,6 +19,8 @@ export class DestinationWriter {
   #replacing = new Map<string, string>();
   /** Whether a folder may take the place of another. Asked before the first one is made. */
   #canReplace: Promise<boolean> | undefined;
+  /** Of the folders of this copy, by their paths. */
+  #modes = new Map<string, number>();
   /** Those that have been begun, by their folded paths. */
   #links = new Map<string, Placed>();
   /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
@@ -64,7 +66,9 @@ export class DestinationWriter {
       if (!(await this.#canReplace)) throw new Error("The server does not let folders be replaced");
     }
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
-    await client.mkdir(path, modeOfCopy(folder.source.origin.attrs)).catch(async (error) => {
+    const mode = modeOfCopy(folder.source.origin.attrs);
+    this.#modes.set(path, mode);
+    await client.mkdir(path, mode).catch(async (error) => {
       let attrs = await this.#findInTheWay(path);
       if (followsLinks && attrs && isSymbolicLink(attrs)) {
         attrs = await this.#findInTheWay(path, { followsLinks });
@@ -87,7 +91,7 @@ export class DestinationWriter {
       const restoring = async () => {
         if (await limit(() => client.getAttrs(folder))) return;
         await restore(posix.dirname(folder));
-        await limit(() => client.mkdir(folder));
+        await limit(() => client.mkdir(folder, this.#modes.get(folder)));
       };
       const work = restored.get(folder) ?? restoring();
       restored.set(folder, work);

@@ -89,9 +89,7 @@ export class FileCopier {
   #places: PlaceTaker;
   #isLinkPath: (file: Placed) => boolean;
   #attempted = new WeakSet<Placed>();
-  /** New files that were begun in their places. A part of one may be left there. */
-  #begunInPlace = new WeakSet<Placed>();
-  /** New files that may have come to their places with a lost connection, and the sizes that they would have there. */
+  /** New files that failed copies may have left in their places, whole or in part, and the sizes that they can have there. */
   #perhapsPlaced = new WeakMap<Placed, number[]>();
   /** Since an earlier run, somebody else may have put other files in the places of new ones. */
   isFurtherRun = false;
@@ -213,10 +211,7 @@ export class FileCopier {
       await Promise.all([this.#refuseIfChanged(), this.#reportWritten(made)]);
       this.#abandoned.throwIfAborted();
       await this.#places.placeFile(made, path).catch((error) => {
-        if (isConnectionLost(error)) {
-          const sizes = [...(this.#perhapsPlaced.get(file) ?? []), ...(writer.possibleSizes ?? [])];
-          this.#perhapsPlaced.set(file, sizes);
-        }
+        if (isConnectionLost(error)) this.#notePlaced(file, writer.possibleSizes);
         failWith(isRefused)(error);
       });
     } catch (error) {
@@ -232,8 +227,9 @@ export class FileCopier {
   async #findOldFile(file: Placed, path: string): Promise<FileAttributes | undefined> {
     await this.#places.refuseTaken(path);
     const isLinkPath = this.#isLinkPath(file);
-    const mayExist = file.mayExist || isLinkPath || this.#begunInPlace.has(file);
-    if (!mayExist && (!this.isFurtherRun || file.isReplacement)) return undefined;
+    const mayExist = file.mayExist || isLinkPath;
+    const ownSizes = this.#perhapsPlaced.get(file);
+    if (!mayExist && !ownSizes && (!this.isFurtherRun || file.isReplacement)) return undefined;
     const old = await this.#destination.client.getAttrs(path).catch((error) => {
       if (mayExist || isConnectionLost(error)) throw error;
       return undefined;
@@ -242,9 +238,13 @@ export class FileCopier {
     if (isLinkPath && isSymbolicLink(old)) throw new Error("A link of this copy has the same name");
     if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
     if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
-    const isOwn = this.#perhapsPlaced.get(file)?.includes(old.size);
+    const isOwn = ownSizes?.includes(old.size);
     if (!mayExist && !isOwn) throw new PlaceTakenError("Another file has come there since the copy began");
     return isRegularFile(old) ? old : undefined;
+  }
+
+  #notePlaced(file: Placed, sizes: number[] = []): void {
+    this.#perhapsPlaced.set(file, [...(this.#perhapsPlaced.get(file) ?? []), ...sizes]);
   }
 
   async #refuseIfChanged(): Promise<void> {
@@ -285,16 +285,17 @@ export class FileCopier {
       .catch((error) => {
         if (isConnectionLost(error)) {
           // The server may have made the file, and only its answer has been lost.
-          this.#begunInPlace.add(file);
+          this.#notePlaced(file, [0]);
           this.#places.giveUpPart(path, partSizes([0]));
         }
         throw error;
       });
-    this.#begunInPlace.add(file);
     try {
       await this.#pipe(source, writer, onBlock, () => this.#closed.throwIfAborted());
       this.#abandoned.throwIfAborted();
     } catch (error) {
+      // One that may not be removed is emptied.
+      this.#notePlaced(file, [0, ...(writer.possibleSizes ?? [])]);
       // Before the connection is back, somebody else may have put a whole file there.
       if (isConnectionLost(error) && writer.possibleSizes) {
         this.#places.giveUpPart(path, partSizes(writer.possibleSizes));

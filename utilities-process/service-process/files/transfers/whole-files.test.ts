@@ -300,7 +300,7 @@ test("files that were begun in their places when the line was cut are made at a 
   }
 });
 
-test("a copy that is given up removes the part that it has left, but no file that has come there since", async (t) => {
+test("a copy that is given up removes the part that it has left, but neither that nor a retry a file that has come there since", async (t) => {
   const { open, prepare, client } = await startFiles(t);
   const large = "x".repeat(6_000_000);
   const source = await open("local", { large });
@@ -331,6 +331,9 @@ test("a copy that is given up removes the part that it has left, but no file tha
       writeTree(folder, since);
     }
     await destination.reconnect(testConnection(t, host).connection, client);
+    if (since && since.large !== large) {
+      assert.match((await run(transfer)).join(), /Another file has come there|A folder of the same name/);
+    }
     await transfer.close();
     // On a busy machine it is removed only after the copy's end.
     while (!since && readdirSync(folder).length > 0) await scheduler.wait(20);
@@ -826,11 +829,12 @@ test("a folder that is closed to others stays closed in a copy, since its files 
   }
 });
 
-test("a retry makes the destination's folders again", async (t) => {
+test("a retry makes the destination's folders again, a private one as private as before", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
   const source = await open("local", { "t/a/gone": "", "t/b/file": "2" });
   const destination = await open(host);
+  chmodSync(join(source.currentPath, "t/a"), 0o700);
   const transfer = await prepare(source, ["t"], destination);
   rmSync(join(source.currentPath, "t/a/gone"));
   assert.equal((await run(transfer)).length, 1);
@@ -838,6 +842,7 @@ test("a retry makes the destination's folders again", async (t) => {
   writeTree(source.currentPath, { "t/a/gone": "back" });
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { "t/a/gone": "back" });
+  assert.equal(statSync(join(destination.currentPath, "t/a")).mode & 0o777, 0o700);
 });
 
 test("a retry replaces no file that somebody has made since, and takes one for copied that is the same", async (t) => {
