@@ -129,7 +129,7 @@ export class ConnectionController {
       onConnectionUpdate: this.#tellChange,
       onRejected: (reason) => this.#takeRejection(reason),
     });
-    if (connection.protocol !== "local") mediator.dropTypedAhead();
+    if (connection.protocol !== "local" || connection.startupSnippet) mediator.dropTypedAhead();
     this.#listeners
       .add(this.attempt.state.subscribe(this.#tellProgress))
       .add(store.subscribe(this.#followVault))

@@ -171,7 +171,10 @@ export class TerminalMediator {
     return this.#typedAhead !== undefined;
   }
 
-  /** For a connection that may ask for something, such as a password: what is typed might be meant as the answer. */
+  /**
+   * For a connection that may ask for something, such as a password: what is typed might be meant as the answer. A
+   * startup snippet would run with it.
+   */
   dropTypedAhead(): void {
     this.#typedAhead = undefined;
   }

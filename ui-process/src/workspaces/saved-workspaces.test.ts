@@ -175,6 +175,27 @@ test(
   },
 );
 
+test("what is typed before a local shell is there does not get into the command that its workspace restarts", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const startupSnippet = { startupDirectory: "/usr", startupScript: "sleep 54321" };
+  const workspaceTemplate = new WorkspaceTemplate({
+    workspaceTerminals: [{ protocol: "local", startupSnippet }],
+  });
+  const saved = await saveRecord<WorkspaceTemplate>(page, "SAVE_WORKSPACE_TEMPLATE", { workspaceTemplate });
+  await page.evaluate(() => {
+    const stop = storeForUi.store.subscribe(() => {
+      const [mediator] = singletonsForUi.mediatorPool.values();
+      if (!mediator) return;
+      stop();
+      mediator.terminalApi.type("git st");
+    });
+  });
+  await dispatchLocal(page, "OPEN_WORKSPACE_TEMPLATE", { template: saved.local_id });
+  const state = await untilState(page, (state) => terminalsOf(state).some((each) => each.activeCommand));
+  assert.equal(terminalsOf(state)[0]!.activeCommand!.command, "cd /usr && sleep 54321");
+});
+
 test("a protocol that a saved workspace has to ask for can be saved with it", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
