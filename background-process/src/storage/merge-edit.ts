@@ -70,6 +70,8 @@ export function fieldsToKeep(
   for (const [relation, into] of collection.syncedRelations) {
     const isOurs =
       isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
+      // Every vault has its own tags, and a link has gone back to the one that it had here.
+      (hasOurVault && into === "tags") ||
       (hasOurVault && into === "identities" && staysBehind(collections, theirs, vault));
     const chosen = isOurs ? ours : theirs;
     const targets = referencesIn(chosen[relation]).flatMap((each) => collections[into].findById(each) ?? []);

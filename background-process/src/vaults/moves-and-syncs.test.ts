@@ -217,10 +217,11 @@ test("a host keeps its login when two devices move it, one of them into the pers
   }
 });
 
-test("a host keeps its login when one device takes it out of the team while another moves it there and back", async (t) => {
+test("a host keeps its login and its tag when one device takes it out of the team while another moves it there and back", async (t) => {
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
   const service = await startTestCloud(t);
-  const { owner: here } = await startTeam(t, service);
+  const { owner: here, add } = await startTeam(t, service);
+  const bob = await add("bob");
   await here.createVault("Other", [here, "Editor"]);
   const there = await Teammate.signIn(t, service, here.email);
   for (const between of [null, there]) {
@@ -238,10 +239,11 @@ test("a host keeps its login when one device takes it out of the team while anot
     await move(there, there.inVault("Other"));
     await between?.sync();
     await move(there, there.inVault("Team"));
-    for (const device of [here, there, here, there]) await device.sync();
-    for (const device of [here, there]) {
-      const { is_shared, ssh_config } = find(device);
-      assert.deepEqual([is_shared, ssh_config?.identity?.password], [true, "secret of a host"], label);
+    for (const device of [here, there, here, there, bob]) await device.sync();
+    for (const device of [here, there, bob]) {
+      const { is_shared, ssh_config, tags } = find(device);
+      const seen = [is_shared, ssh_config?.identity?.password, tags];
+      assert.deepEqual(seen, [true, "secret of a host", ["eu"]], label);
     }
   }
 });
