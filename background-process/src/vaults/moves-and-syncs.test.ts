@@ -248,6 +248,28 @@ test("a host keeps its login and its tag when one device takes it out of the tea
   }
 });
 
+test("a host keeps its login when two devices share it at once, and then both move it on", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  for (const name of ["One", "Two"]) await here.createVault(name, [here, "Editor"]);
+  const there = await Teammate.signIn(t, service, here.email);
+  await here.store.setHost(makeHost("host"));
+  for (const device of [here, there]) await device.sync();
+  const move = (device: Teammate, vault: string) => {
+    t.mock.timers.setTime(Date.now() + 60_000);
+    return moveRecords(device.store, device.inVault(vault), device.store.getHosts());
+  };
+  await move(here, "One");
+  await move(there, "Team");
+  for (const device of [there, here]) await device.sync();
+  await move(here, "One");
+  await move(there, "Two");
+  for (const device of [there, here, there]) await device.sync();
+  for (const { store } of [here, there])
+    assert.equal(store.getHosts()[0]?.ssh_config?.identity?.password, "secret of a host");
+});
+
 test("a host has the login, or that of its proxy, which one device chooses while another moves it", async (t) => {
   // Which of two edits is the later one must not depend on the machine.
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
