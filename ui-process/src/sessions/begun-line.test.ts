@@ -44,3 +44,21 @@ test("a line that the user has put at a prompt is told from answers, and from wh
     assert.equal(begun.isAtPrompt(state), isAtPrompt, what);
   }
 });
+
+test("a prompt that changes, or is still being drawn, is no line of the user's", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const state = { above: "", isOnText: false, isFullScreen: false, isInLastRow: false, takesMarks: true };
+  const begun = new BegunLine();
+  begun.notePrompt("$ ada 12:01 ");
+  begun.clear("git log");
+  begun.take("q");
+  assert.equal(begun.isAtPrompt({ ...state, line: "$ ada" }), false);
+  t.mock.timers.tick(1000);
+  assert.equal(begun.isAtPrompt({ ...state, line: "$ ada 12:02 " }), false);
+  assert.equal(begun.isAtPrompt({ ...state, line: "$ ada 12:02 make" }), true);
+  begun.notePrompt("");
+  begun.clear("ls");
+  begun.take("y\r");
+  t.mock.timers.tick(1000);
+  assert.equal(begun.isAtPrompt({ ...state, above: "Goon?[Y/n]y", line: "$ ada 12:02 " }), false);
+});

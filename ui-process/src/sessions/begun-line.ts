@@ -55,7 +55,8 @@ export class BegunLine {
 
   /** Call this when the script types its next line behind this. */
   notePrompt(line: string): void {
-    this.#prompt = promptOf(line);
+    // A line for a silent command is read behind the former one.
+    this.#prompt = promptOf(line) || this.#prompt;
   }
 
   get enteredLines(): readonly string[] {
@@ -87,7 +88,8 @@ export class BegunLine {
     if (!takesMarks && words.some((word) => row.startsWith(word) && row.endsWith(prompt))) return true;
     const before = this.cutFrom(line);
     if (before !== line) return (takesMarks && !isFullScreen) || this.#isSign(before.trim().at(-1));
-    // The shell may have completed or recalled it.
+    // The shell may have completed or recalled it. While it draws its prompt, that could look so, too.
+    if (this.#echo !== undefined) return false;
     const signs = [...promptOf(line)].map((sign) => this.#isSign(sign));
     return isOnText || (signs.includes(true) && !signs.at(-1));
   }
@@ -104,6 +106,9 @@ export class BegunLine {
   }
 
   #isSign(sign: string | undefined): boolean {
-    return sign !== undefined && (SIGNS_OF_PROMPTS.includes(sign) || sign === this.#prompt.at(-1));
+    if (sign === undefined) return false;
+    const last = this.#prompt.at(-1)!;
+    // A clock may stand at its end.
+    return SIGNS_OF_PROMPTS.includes(sign) || sign === last || /^\d\d$/.test(sign + last);
   }
 }
