@@ -11,7 +11,7 @@ const script = join(import.meta.dirname, "../../../cloud-service/main.ts");
 /** Runs the service in its own process, so that a test can kill it at any moment and restart it on the same data and port. */
 export class ServiceProcess {
   address = "";
-  readonly #folder: string;
+  readonly folder: string;
   #process: ChildProcess | undefined;
 
   static async start(test: Pick<TestContext, "after">): Promise<ServiceProcess> {
@@ -22,17 +22,17 @@ export class ServiceProcess {
   }
 
   private constructor(folder: string) {
-    this.#folder = folder;
+    this.folder = folder;
   }
 
   async restart(): Promise<void> {
-    this.#process = fork(script, ["--data", this.#folder, "--port", URL.parse(this.address)?.port ?? "0"]);
+    this.#process = fork(script, ["--data", this.folder, "--port", URL.parse(this.address)?.port ?? "0"]);
     const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];
     if ("address" in message) this.address = message.address;
   }
 
   readMails(): CloudMail[] {
-    return new Mailbox(join(this.#folder, "mail")).read();
+    return new Mailbox(join(this.folder, "mail")).read();
   }
 
   /** Keeps every answer back until the returned function is called. */

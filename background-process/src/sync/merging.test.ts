@@ -1,12 +1,15 @@
 import assert from "node:assert/strict";
+import { cpSync, rmSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { logout, type UnsentData } from "#shared/actions/account.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
 import type { Store } from "../storage/store.ts";
+import { makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
 
 const HOUR = 60 * 60 * 1000;
@@ -260,3 +263,53 @@ test("a team's owner who resets the account keeps what the device holds of the t
   const kept = bob.store.getHosts().map(({ label, ssh_config }) => [label, ssh_config?.identity?.password]);
   assert.deepEqual(kept, [["web", "team password"]]);
 });
+
+test(
+  "a service put back from a backup gets again what it has lost, once a device edits that",
+  patience,
+  async (t) => {
+    const service = await ServiceProcess.start(t);
+    const { owner, add } = await startTeam(t, service);
+    const bob = await add("bob");
+    const backup = temporaryFolder(t);
+    await service.kill();
+    cpSync(service.folder, backup, { recursive: true });
+    await service.restart();
+
+    const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+    const group = new Group({ ...place, label: "group" });
+    await owner.store.setGroup(group);
+    for (const label of ["shared", "other"]) await owner.store.setHost(makeHost(label, group).clone(place));
+    for (const label of ["personal", "left"]) await owner.store.setHost(makeHost(label));
+    for (const user of [owner, bob]) await user.sync();
+    await service.kill();
+    rmSync(service.folder, { recursive: true });
+    cpSync(backup, service.folder, { recursive: true });
+    await service.restart();
+
+    for (const [user, name] of [
+      [bob, "shared"],
+      [owner, "personal"],
+    ] as const) {
+      const host = user.store.getHosts().find(({ label }) => label === name)!;
+      await user.store.setHost(host.clone({ label: `${name}, edited` }));
+      await user.sync();
+    }
+    const laptop = await Teammate.signIn(t, service, owner.email);
+    const describe = ({ store }: Teammate) =>
+      store
+        .getHosts()
+        .map(({ label, group, tags, ssh_config }) => [
+          label,
+          group?.label,
+          tags,
+          ssh_config?.identity?.password,
+        ])
+        .sort();
+    const password = "secret of a host";
+    const shared = ["other", "shared, edited"].map((label) => [label, "group", ["eu"], password]);
+    const personal = ["left", "personal, edited"].map((label) => [label, undefined, ["eu"], password]);
+    assert.deepEqual(describe(bob), shared);
+    for (const device of [owner, laptop]) assert.deepEqual(describe(device), [...shared, ...personal].sort());
+  },
+);

@@ -8,13 +8,14 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import { placeLeftLogins } from "../storage/login-links.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
+import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import { placeLeftStatements, placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
-import type { SyncModel } from "../storage/sync-model.ts";
-import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
+import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
+import { canEdit, hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
@@ -106,6 +107,24 @@ export class SyncApiService {
   markAllSyncableCollectionsAsUpdateFailed(scope: ResendScope): void {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
+    });
+  }
+
+  /**
+   * Has those records sent again that a complete answer, saved already, does not name: a service that was put back to an older
+   * state has lost them, and refuses all that refers to them.
+   */
+  resendLost(answer: SyncAnswer, options: SyncOptions): void {
+    this.#store.database.transaction(() => {
+      for (const collection of this.#syncable) {
+        const known = new Set(answer[collection.nameOfSetInSync]?.map(({ id }) => id));
+        const isLost = ({ id, status }: StoredRow) =>
+          status === "SYNCHRONIZED" && id !== undefined && !known.has(id);
+        collection.modifySome(
+          (row) => isLost(row) && collection.shouldSyncRaw(row, options) && canEdit(options, row),
+          () => ({ status: "UPDATE_FAILED", edit: startEdit() }),
+        );
+      }
     });
   }
 
