@@ -56,6 +56,17 @@ test("a program that takes single keys fills the screen also where it opens no o
   assert.equal(screen.takesLine(await read("zsh\r\n\x1b[?1h\x1b=\x1b[?2004hweb ~ ")), true);
 });
 
+test("a shell whose prompt ends in its folder is known again after a program's question", async () => {
+  for (const question of ["Is this ok [y/N]: ", "Continue? [Y/n] ", "Which folder? "]) {
+    const read = openScreen();
+    const screen = new FilledScreen(await read(""));
+    assert.equal(screen.takesLine(await read("➜  ~ ")), true);
+    assert.equal(screen.takesLine(await read(`install\r\n${question}`)), true);
+    assert.equal(screen.mayBeBack(await read("y\r\nunpacking")), false, question);
+    assert.equal(screen.mayBeBack(await read("\r\n➜  app ")), true, question);
+  }
+});
+
 test("nothing is waited for within a command in fish, but for what the command after it may draw", async () => {
   for (const start of ["", "\x1b[?1049h\x1b[H"]) {
     const read = openScreen();

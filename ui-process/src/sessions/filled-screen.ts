@@ -19,6 +19,7 @@ export interface ScreenState {
 }
 
 const PAGER_PROMPT = ":";
+const endOfQuestion = /[?:.)\]]$/;
 
 export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
@@ -125,7 +126,9 @@ export class FilledScreen {
     this.#isShells = state.isFullScreen;
     const prompt = promptOf(state.line);
     this.#sign = prompt.slice(-1);
-    if (this.#prompt === "" || (prompt !== "" && this.#mayRead(state))) this.#prompt = prompt;
+    // After a question, the shell shows the same prompt as before it.
+    const isQuestion = endOfQuestion.test(prompt) && !this.#beginsLikePrompt(prompt);
+    if (this.#prompt === "" || (prompt !== "" && !isQuestion && this.#mayRead(state))) this.#prompt = prompt;
     return true;
   }
 
