@@ -61,4 +61,11 @@ test("a prompt that changes, or is still being drawn, is no line of the user's",
   begun.take("y\r");
   t.mock.timers.tick(1000);
   assert.equal(begun.isAtPrompt({ ...state, above: "Goon?[Y/n]y", line: "$ ada 12:02 " }), false);
+  begun.notePrompt("[12:01] ~ $ ");
+  begun.clear("make");
+  begun.take("ssh db\r");
+  t.mock.timers.tick(1000);
+  const above = "[12:01]~$makesshdb";
+  assert.equal(begun.isAtPrompt({ ...state, above, line: "[12:02] ~ $ " }), false);
+  assert.equal(begun.isAtPrompt({ ...state, above: `${above}[12:02]~$sshdb`, line: "ada@db:~$ " }), true);
 });

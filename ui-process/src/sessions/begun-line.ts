@@ -82,7 +82,9 @@ export class BegunLine {
     // The script's own line can begin like an answer.
     const shown = (above + row).split(prompt + withoutBlanks(this.#lastLine)).at(-1)!;
     const words = [...this.#entered, this.#text].map(firstWordOf).filter(Boolean);
-    if (words.some((word) => shown.includes(prompt + word))) return true;
+    // The next prompt may show a later time.
+    const anyPrompt = prompt.split(/\d/).map(RegExp.escape).join("\\d");
+    if (words.some((word) => new RegExp(anyPrompt + RegExp.escape(word)).test(shown))) return true;
     if (this.#text.trim() === "") return false;
     // A shell that edits no lines shows its prompt behind it.
     if (!takesMarks && words.some((word) => row.startsWith(word) && row.endsWith(prompt))) return true;
