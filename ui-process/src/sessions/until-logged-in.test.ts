@@ -114,6 +114,38 @@ test("a startup snippet makes way for whatever the user types at the prompt, unt
   }
 });
 
+test("a startup snippet for fish runs as soon as its prompt is there", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const onShellOutput = new Subject<string>();
+  let isFree = false;
+  const over = untilLoggedIn(
+    {
+      getShell: async () => "fish",
+      terminalApi: { onTypedData: new Subject<string>() },
+      onShellOutput,
+      onDisconnect: new Subject(),
+      onError: new Subject(),
+    },
+    Promise.resolve(),
+  ).then((result) => {
+    isFree = result;
+  });
+  for (const text of [
+    "Welcome to fish\r\n",
+    "\x1b[2m⏎\x1b[m    \r⏎ \r\x1b[K",
+    "ada@web ~> \x1b[K\r",
+    "\x1b[11C",
+  ]) {
+    await setImmediate();
+    assert.equal(isFree, false, text);
+    onShellOutput.emit(text);
+  }
+  t.mock.timers.tick(100);
+  await setImmediate();
+  assert.equal(isFree, true);
+  await over;
+});
+
 test("half a line that is typed during the set-up of a remote shell does not run with its startup snippet", async (t) => {
   const page = await (await startProgram(t)).window(3);
   const { sshd, saveHost } = await startServerWithKey(t, page);

@@ -28,6 +28,9 @@ const loginQuestion = new RegExp(
 );
 /** What some devices show before they ask for the login. */
 const keyQuestion = /\bany key\b|\bpress (?:the )?<?(?:return|enter)\b/i;
+/** fish sets the cursor behind its prompt from the beginning of the line, which does not begin anew. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const returnBehindPrompt = /\r(?=\x1b\[\d*C)/g;
 /** How much of the output is kept; it must hold a prompt. */
 const KEPT_CHARACTERS = 2000;
 /** A prompt counts as one after this long. */
@@ -67,7 +70,7 @@ export function untilLoggedIn(session: Session, setUp?: Promise<void>): Promise<
     let rest = setTimeout(endOnceSetUp, LONGEST_SILENCE_MS);
     const takeOutput = (text: string) => {
       clearTimeout(rest);
-      output = (output + text).slice(-KEPT_CHARACTERS);
+      output = (output + text).replace(returnBehindPrompt, "").slice(-KEPT_CHARACTERS);
       const lastText =
         output
           .split(/[\r\n]+/)
