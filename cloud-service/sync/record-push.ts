@@ -58,6 +58,7 @@ interface Sender {
   time: number;
   since: number;
   merges_edits: boolean;
+  names_lost: boolean;
 }
 
 /** "newer": the device has not heard of what has changed since, and is to merge that with its edit. */
@@ -351,7 +352,13 @@ export class RecordPush {
       "SELECT account_id, vault_id FROM records WHERE id = ? AND set_name = ? AND body IS NOT NULL",
       ...[id, set],
     );
-    return (target && this.#sender.reach.canRead(target as Place)) || isKept(id) ? id : undefined;
+    const isKnown = (target && this.#sender.reach.canRead(target as Place)) || isKept(id);
+    return isKnown || (this.#sender.names_lost && this.#isLost(id)) ? id : undefined;
+  }
+
+  /** Whether an id from the past has no record, or only a deleted one. */
+  #isLost(id: number): boolean {
+    return id < this.#firstNewId && (findRecord(this.#database, id)?.is_deleted ?? 1) > 0;
   }
 
   #write(set: SyncSetName, id: number, place: Place, body: string | null, edit?: Edit): void {

@@ -49,7 +49,7 @@ export class Records {
   /** Stores what the sender may change. Refuses it all when it names an unknown record, or adds to a closed vault. */
   push(
     { account, deviceId }: Session,
-    { last_synced, merges_edits = false, ...changes }: PushBody,
+    { last_synced, merges_edits = false, names_lost = false, ...changes }: PushBody,
   ): JsonText {
     return this.#database.transaction(() => {
       const [reach, since] = [this.#reachOf(account), sinceOf(last_synced)];
@@ -60,6 +60,7 @@ export class Records {
         time,
         since,
         merges_edits,
+        names_lost,
       });
       push.apply(changes);
       this.#notices.tell(push.readers, "records", deviceId);

@@ -144,6 +144,11 @@ export const pushBody = z.object({
   last_synced: z.string(),
   /** The device lays its edit over a record that has changed meanwhile, so the service takes no edit of an older one. */
   merges_edits: z.boolean().optional(),
+  /**
+   * The device sends a refused push again, with all that the service seems to have lost. Records may now name what is not
+   * there: it may come with this very push, from somebody else, or never.
+   */
+  names_lost: z.boolean().optional(),
 });
 export type PushBody = z.infer<typeof pushBody>;
 

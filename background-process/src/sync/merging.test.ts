@@ -264,6 +264,19 @@ test("a team's owner who resets the account keeps what the device holds of the t
   assert.deepEqual(kept, [["web", "team password"]]);
 });
 
+/** Returns what puts the service back to its present state. */
+async function backUp(t: TestContext, service: ServiceProcess): Promise<() => Promise<void>> {
+  const backup = temporaryFolder(t);
+  const copy = async (from: string, to: string) => {
+    await service.kill();
+    rmSync(to, { recursive: true });
+    cpSync(from, to, { recursive: true });
+    await service.restart();
+  };
+  await copy(service.folder, backup);
+  return () => copy(backup, service.folder);
+}
+
 test(
   "a service put back from a backup gets again what it has lost, once a device edits that",
   patience,
@@ -271,10 +284,7 @@ test(
     const service = await ServiceProcess.start(t);
     const { owner, add } = await startTeam(t, service);
     const bob = await add("bob");
-    const backup = temporaryFolder(t);
-    await service.kill();
-    cpSync(service.folder, backup, { recursive: true });
-    await service.restart();
+    const putBack = await backUp(t, service);
 
     const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
     const group = new Group({ ...place, label: "group" });
@@ -282,10 +292,7 @@ test(
     for (const label of ["shared", "other"]) await owner.store.setHost(makeHost(label, group).clone(place));
     for (const label of ["personal", "left"]) await owner.store.setHost(makeHost(label));
     for (const user of [owner, bob]) await user.sync();
-    await service.kill();
-    rmSync(service.folder, { recursive: true });
-    cpSync(backup, service.folder, { recursive: true });
-    await service.restart();
+    await putBack();
 
     for (const [user, name] of [
       [bob, "shared"],
@@ -311,5 +318,47 @@ test(
     const personal = ["left", "personal, edited"].map((label) => [label, undefined, ["eu"], password]);
     assert.deepEqual(describe(bob), shared);
     for (const device of [owner, laptop]) assert.deepEqual(describe(device), [...shared, ...personal].sort());
+  },
+);
+
+test(
+  "lost records that name each other, or that only others may send, hold up no sync",
+  patience,
+  async (t) => {
+    const service = await ServiceProcess.start(t);
+    const { owner, add } = await startTeam(t, service);
+    const [bob, viewer] = [await add("bob"), await add("viewer", "Member")];
+    const team = [owner, bob, viewer];
+    const putBack = await backUp(t, service);
+
+    const place = owner.inVault("Team");
+    const find = (label: string) => owner.store.getGroups().find((group) => group.label === label)!;
+    for (const label of ["inner", "outer"]) await owner.store.setGroup(new Group({ ...place, label }));
+    await owner.store.setGroup(find("inner").clone({ parent_group: find("outer") }));
+    for (const label of ["kept", "deleted"])
+      await owner.store.setHost(makeHost(label, find("inner")).clone(place));
+    for (const user of team) await user.sync();
+    await putBack();
+
+    const ownLogin = { is_visible: false, username: "viewer", password: "own" };
+    const [seen] = viewer.store.getHosts().filter(({ label }) => label === "kept");
+    await viewer.store.setHost(seen!.clone({ ssh_config: { ...seen!.ssh_config, identity: ownLogin } }));
+    await bob.store.deleteHosts(bob.store.getHosts().filter(({ label }) => label === "deleted"));
+    await owner.store.setHost(makeHost("new", find("inner")).clone(place));
+    for (const user of [viewer, bob, owner, viewer, bob]) await user.sync();
+    const laptop = await Teammate.signIn(t, service, viewer.email);
+    for (const { store } of [owner, bob, laptop]) {
+      const hosts = store
+        .getHosts()
+        .map(({ label, group }) => [label, group?.label, group?.parent_group?.label]);
+      assert.deepEqual(hosts.sort(), [
+        ["kept", "inner", "outer"],
+        ["new", "inner", "outer"],
+      ]);
+    }
+    const logins = laptop.store
+      .getHosts()
+      .map(({ label, ssh_config }) => [label, ssh_config?.identity?.username]);
+    assert.equal(new Map(logins as [string, string][]).get("kept"), "viewer");
   },
 );

@@ -23,7 +23,7 @@ import type { SyncOptions } from "./sync-options.ts";
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
 interface PendingPush {
-  body: Omit<PushBody, "last_synced" | "merges_edits">;
+  body: Omit<PushBody, "last_synced" | "merges_edits" | "names_lost">;
   sent: SentRecords;
 }
 

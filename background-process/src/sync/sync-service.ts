@@ -1,5 +1,5 @@
 import type { UserProfile } from "#shared/actions/account.ts";
-import type { SyncAnswer } from "#shared/cloud/records.ts";
+import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { HttpError } from "#shared/errors.ts";
 import { invariant } from "#shared/invariant.ts";
@@ -271,11 +271,15 @@ export class SyncService {
       // The repair deletes what this gives back to records whose move is refused.
       await this.#store.collectGarbage();
       await this.#store.repairCollections();
-      return this.#push(options, signal);
+      return this.#push(options, signal, { names_lost: true });
     }
   }
 
-  async #push(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+  async #push(
+    options: SyncOptions,
+    signal: AbortSignal,
+    more: Pick<PushBody, "names_lost"> = {},
+  ): Promise<SyncAnswer> {
     signal.throwIfAborted();
     const fixed = attempt(() => this.#records.tryFixCollectionsAfterPermissionDowngrade(options));
     if (!fixed.ok) {
@@ -285,7 +289,7 @@ export class SyncService {
     const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
     const push = this.#records.buildPushData(options);
     const answer = push
-      ? await this.#send({ ...push.body, last_synced, merges_edits: true }, options, signal)
+      ? await this.#send({ ...push.body, last_synced, merges_edits: true, ...more }, options, signal)
       : await this.#pull(signal, last_synced);
     await this.#save(answer, options, signal, push?.sent);
     return answer;
