@@ -61,6 +61,12 @@ test("a prompt that changes, or is still being drawn, is no line of the user's",
   begun.take("y\r");
   t.mock.timers.tick(1000);
   assert.equal(begun.isAtPrompt({ ...state, above: "Goon?[Y/n]y", line: "$ ada 12:02 " }), false);
+  begun.notePrompt("➜  ada ");
+  begun.clear("cd bank && less notes");
+  begun.take("q");
+  t.mock.timers.tick(1000);
+  assert.equal(begun.isAtPrompt({ ...state, line: "➜  bank git:(main) " }), false);
+  assert.equal(begun.isAtPrompt({ ...state, line: "^[[A➜  ada make" }), true);
   begun.notePrompt("[12:01] ~ $ ");
   begun.clear("make");
   begun.take("ssh db\r");

@@ -92,8 +92,10 @@ export class BegunLine {
     if (before !== line) return (takesMarks && !isFullScreen) || this.#isSign(before.trim().at(-1));
     // The shell may have completed or recalled it. While it draws its prompt, that could look so, too.
     if (this.#echo !== undefined) return false;
-    const signs = [...promptOf(line)].map((sign) => this.#isSign(sign));
-    return isOnText || (signs.includes(true) && !signs.at(-1));
+    const text = promptOf(line);
+    if (isOnText || text.includes(`${this.#prompt} `)) return true;
+    // A prompt that ends in its folder gives no sign.
+    return [...text].some((sign) => SIGNS_OF_PROMPTS.includes(sign)) && !this.#isSign(text.at(-1));
   }
 
   /** What stands before it. Of a line that fills several rows, only the last one is given. */
