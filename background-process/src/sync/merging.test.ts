@@ -284,6 +284,8 @@ test(
     const service = await ServiceProcess.start(t);
     const { owner, add } = await startTeam(t, service);
     const bob = await add("bob");
+    await owner.store.setHost(makeHost("old"));
+    await owner.sync();
     const putBack = await backUp(t, service);
 
     const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
@@ -291,6 +293,8 @@ test(
     await owner.store.setGroup(group);
     for (const label of ["shared", "other"]) await owner.store.setHost(makeHost(label, group).clone(place));
     for (const label of ["personal", "left"]) await owner.store.setHost(makeHost(label));
+    const old = owner.store.getHosts().find(({ label }) => label === "old")!;
+    await owner.store.setHost(old.clone({ label: "old, edited" }));
     for (const user of [owner, bob]) await user.sync();
     await putBack();
 
@@ -315,7 +319,12 @@ test(
         .sort();
     const password = "secret of a host";
     const shared = ["other", "shared, edited"].map((label) => [label, "group", ["eu"], password]);
-    const personal = ["left", "personal, edited"].map((label) => [label, undefined, ["eu"], password]);
+    const personal = ["left", "old, edited", "personal, edited"].map((label) => [
+      label,
+      undefined,
+      ["eu"],
+      password,
+    ]);
     assert.deepEqual(describe(bob), shared);
     for (const device of [owner, laptop]) assert.deepEqual(describe(device), [...shared, ...personal].sort());
   },

@@ -1,5 +1,6 @@
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt } from "#shared/result.ts";
@@ -108,6 +109,20 @@ export class SyncApiService {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
     });
+  }
+
+  /** Leaves out what this device has in a later state: only a service that was put back to an older one can have lost that. */
+  withoutOlder(answer: SyncAnswer): SyncAnswer {
+    const rest = { ...answer };
+    const timeOf = (time: unknown) => (time ? parseBackendTimeFormat(String(time)).getTime() : Number.NaN);
+    for (const collection of this.#syncable) {
+      const set = collection.nameOfSetInSync;
+      rest[set] = answer[set]?.filter(({ id, updated_at }) => {
+        const ours = collection.findByRemoteId(id)?.attributes.updated_at;
+        return !(timeOf(ours) > timeOf(updated_at));
+      });
+    }
+    return rest;
   }
 
   /**

@@ -265,7 +265,7 @@ export class SyncService {
       return await this.#push(options, signal);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      const answer = await this.#pull(signal);
+      const answer = this.#records.withoutOlder(await this.#pull(signal));
       await this.#save(answer, options, signal);
       this.#records.resendLost(answer, options);
       // The repair deletes what this gives back to records whose move is refused.
