@@ -1,5 +1,6 @@
 import { mouseReport } from "#shared/terminal/control-sequences.ts";
 import { promptOf, type ScreenState } from "./filled-screen.ts";
+import { withoutBlanks } from "./line-reader.ts";
 
 /** Also on a slow line, the screen shows a key after this long. */
 const ECHO_MS = 1000;
@@ -9,7 +10,6 @@ const CTRL_U = "\x15";
 const BACKSPACES = ["\x7f", "\b"];
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
 const pasteMarks = /\x1b\[20[01]~/g;
-const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 const controlCharacter = /\p{Cc}/u;
 /** A shell may complete or replace what stands behind it. */
 const firstWordOf = (text: string): string => text.trimStart().split(/[\s\p{Cc}]/u, 1)[0]!;

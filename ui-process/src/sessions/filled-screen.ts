@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { asksForSecret } from "../terminal/password-prompt.ts";
-import { BUSYBOX_AFTER_PROMPT, endOfPrompt } from "./line-reader.ts";
+import { BUSYBOX_AFTER_PROMPT, endOfPrompt, withoutBlanks } from "./line-reader.ts";
 
 export interface ScreenState {
   /** What stands before the cursor in its pane of `tmux`. */
@@ -28,8 +28,6 @@ const PANE_BORDER = "│";
 
 /** fish indents the lines of a command that goes on, and has no prompt there. */
 const isIndentation = (line: string): boolean => /^\s+$/.test(line);
-
-const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
 /** A pane of `tmux` above another one ends with such a line. */
 const PANE_END = "──";

@@ -40,7 +40,7 @@ const SILENCE_MS = 11_500;
 /** A program that has been silent, and prints something so soon after it was sent a line, has read that. */
 const ANSWER_MS = 500;
 
-const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
+export const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
 
 /** What a terminal shows of its shell when a script begins. */
 export interface ReaderState {
