@@ -58,12 +58,13 @@ test("a line that can not be opened says why", async (t) => {
 
 test("serial options have defaults", () => {
   const plain = { baudRate: 9600, stopBits: 1, dataBits: 8, parity: "none" };
+  const linesOn = { dsr: true, dtr: true, rts: true };
   const cases = [
-    [{ baudRate: 0 }, { rtscts: false, xon: false, xoff: false }, undefined],
-    [{ controlFlow: "none" }, { rtscts: false, xon: false, xoff: false }, { dsr: false, dtr: false }],
+    [{ baudRate: 0 }, { rtscts: false, xon: false, xoff: false }, linesOn],
+    [{ controlFlow: "none" }, { rtscts: false, xon: false, xoff: false }, linesOn],
     [{ controlFlow: "rtscts" }, { rtscts: true, xon: false, xoff: false }, undefined],
-    [{ controlFlow: "xonxoff" }, { rtscts: false, xon: true, xoff: true }, undefined],
-    [{ controlFlow: "dsrdtr" }, { rtscts: false, xon: false, xoff: false }, { dsr: true, dtr: true }],
+    [{ controlFlow: "xonxoff" }, { rtscts: false, xon: true, xoff: true }, linesOn],
+    [{ controlFlow: "dsrdtr" }, { rtscts: false, xon: false, xoff: false }, linesOn],
   ] as const;
   for (const [options, flow, lineSettings] of cases) {
     assert.deepEqual(toSerialPortOptions({ path: "/dev/ttyS0", ...options }), {

@@ -1,4 +1,4 @@
-import type { AutoDetectTypes } from "@serialport/bindings-cpp";
+import type { AutoDetectTypes, SetOptions } from "@serialport/bindings-cpp";
 import { SerialPort, type SerialPortOpenOptions } from "serialport";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { FORCED_TO_CLOSE_BY_USER } from "#shared/connecting/connection-error.ts";
@@ -119,21 +119,23 @@ type OpenOptions = Omit<SerialPortOpenOptions<AutoDetectTypes>, "path" | "autoOp
 
 export function toSerialPortOptions(options: SerialOptions): {
   openOptions: OpenOptions;
-  lineSettings: { dsr: boolean; dtr: boolean } | undefined;
+  lineSettings: SetOptions | undefined;
 } {
   const { baudRate, stopBits, dataBits, parity, controlFlow } = options;
   const isXonXoff = controlFlow === "xonxoff";
-  const isDsrDtr = controlFlow === "dsrdtr";
+  const isRtsCts = controlFlow === "rtscts";
   return {
     openOptions: {
       baudRate: baudRate || 9600,
       stopBits: stopBits || 1,
       dataBits: dataBits || 8,
       parity: parity || "none",
-      rtscts: controlFlow === "rtscts",
+      rtscts: isRtsCts,
       xon: isXonXoff,
       xoff: isXonXoff,
     },
-    lineSettings: isDsrDtr || controlFlow === "none" ? { dsr: isDsrDtr, dtr: isDsrDtr } : undefined,
+    // With RTS alone many boards are held in reset, with DTR alone a reset starts their boot loader, and others send
+    // nothing without DTR. Windows opens a port with RTS off.
+    lineSettings: isRtsCts ? undefined : { dsr: true, dtr: true, rts: true },
   };
 }
