@@ -3,7 +3,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { getDefaultProtocol } from "#shared/records/default-protocol.ts";
 import type { Host } from "#shared/records/host.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
-import type { VaultConfig } from "#shared/records/vault.ts";
+import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import { CryptorVersion } from "../encryption/cipher-text.ts";
 import { AggregatedCryptoError, CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
@@ -21,7 +21,7 @@ type Operation = "encrypt" | "decrypt";
 
 /**
  * Syncs the connection history with the cloud service. Each connection is encrypted with the key of its host's
- * vault.
+ * vault, unless the host has moved there since.
  */
 export class HistorySynchronizer {
   #api: HistoryApi;
@@ -188,14 +188,15 @@ const vaultOf = (encrypted_with: number | null | undefined): VaultConfig => ({
   is_shared: Boolean(encrypted_with),
 });
 
-/** Without the key of the host's vault the connection goes into the user's own history. */
+/** Without the key of its host's vault the connection goes into the user's own history. */
 function encryptHistoryCommandWithFallback(
   row: HistoryRow,
   options: SyncOptions,
   host: Host | undefined,
 ): { command: string; encryptedWith: number | null } | CryptoError {
   const text = JSON.stringify(row.command);
-  const encrypted_with = host?.encrypted_with ?? null;
+  // Whoever may view the vault to which the host has moved must not be shown what was done before.
+  const encrypted_with = host && sameVault(host, row) ? row.encrypted_with : null;
   const seal = (vault?: VaultConfig, encryptedWith: number | null = null) => {
     const command = new SyncOptionsCryptor(options, vault).encrypt(text);
     if (CryptoError.is(command)) return command.withContext(contextOf(row, "encrypt", command.message));

@@ -234,18 +234,22 @@ test("a connection is listed with its host as it was then, and updates the curre
   );
   assert.deepEqual(store.getHost(host)?.interaction_date, now);
 
-  // Without the key of the host's vault the connection still goes into the user's own history.
+  // Without the key of the host's vault, or if the host has only come there since, it goes into the user's own history.
   t.after(crashReporting.start(() => {}));
-  const { created } = store.historyRepository.getUnsynced();
+  const [row] = store.historyRepository.getUnsynced().created;
   const synchronizer = new HistorySynchronizer(new HistoryPeer(4), store);
-  const [sealed] = synchronizer.encryptForSync(options, created, [host]);
-  const [fallback] = synchronizer.encryptForSync(options, created, [host.clone({ encrypted_with: 99 })]);
-  assert.deepEqual(
-    [sealed, fallback].map((item) => (item as HistoryItem).encrypted_with),
-    [7, null],
-  );
-  const [received] = synchronizer.decryptFromSync(options, [{ ...(fallback as HistoryItem), id: 1 }]);
-  assert.equal((received as HistoryRow).command.title, "old");
+  const cases = [
+    { former: 7, current: 7, sealedFor: 7 },
+    { former: 99, current: 99, sealedFor: null },
+    { former: null, current: 7, sealedFor: null },
+  ];
+  for (const { former, current, sealedFor } of cases) {
+    const hosts = [host.clone({ encrypted_with: current })];
+    const [item] = synchronizer.encryptForSync(options, [{ ...row!, encrypted_with: former }], hosts);
+    assert.equal((item as HistoryItem).encrypted_with, sealedFor);
+    const [received] = synchronizer.decryptFromSync(options, [{ ...(item as HistoryItem), id: 1 }]);
+    assert.equal((received as HistoryRow).command.title, "old");
+  }
 });
 
 test("entries that were left open are only closed at program start", async (t) => {
