@@ -123,7 +123,8 @@ export class HistoryService {
   /** Deletes local recordings that the server has, since they can be downloaded again. */
   async cleanUpSessionLogFilesLocally(): Promise<void> {
     const { histories } = this.#repository.getSyncedLogs();
-    await this.#cleaner.cleanSessionLogs(logNamesOf(histories));
+    const names = this.#repository.getSessionLogsByLocalIds(histories.map(({ local_id }) => local_id!));
+    await this.#cleaner.cleanSessionLogs(new Set(names));
   }
 
   async clearAllDBHistories(): Promise<void> {
@@ -166,8 +167,4 @@ export class HistoryService {
   #toEntities(rows: readonly HistoryRow[]): History[] {
     return rows.map((row) => dbToEntity(row, this.#records));
   }
-}
-
-function logNamesOf(rows: readonly HistoryRow[]): Set<string> {
-  return new Set(rows.flatMap((row) => sessionLogOf(row)?.name ?? []));
 }

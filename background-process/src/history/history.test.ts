@@ -267,6 +267,25 @@ test("entries that were left open are only closed at program start", async (t) =
   );
 });
 
+test("a start deletes the recordings that the server has, but none whose name a teammate has given to theirs", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const { historyRepository, historyService } = store;
+  const localIds = [connect(store, logs, 1), connect(store, logs, 2)];
+  historyRepository.deactivateHistoryElement({ localIds, prepareLog: true });
+  const peer = new HistoryPeer(4);
+  await sync(store, peer);
+  historyRepository.bulkSetLogStatus({ localIds: [localIds[1]!], status: "UPLOAD_COMPLETE" });
+
+  const command = { host: "192.0.2.1", session_log_data: { name: "1.log", secretKey: "k" } };
+  const timestamp = "2024-01-01T00:00:00";
+  peer.items.push({ id: 9, timestamp, command: sealText(JSON.stringify(command)) });
+  peer.logs = [{ id: 50, history_connection: 9 }];
+  await sync(store, peer);
+  assert.equal(historyRepository.getSyncedLogs().histories.length, 2);
+  await historyService.cleanUpSessionLogFilesLocally();
+  assert.deepEqual(readdirSync(logs), ["1.log"]);
+});
+
 test("only the named session logs are deleted", async (t) => {
   const { logs } = await makeStore(t);
   const cleaner = new SessionLogCleaner(logs);
