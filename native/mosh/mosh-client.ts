@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { UTF8_LOCALE } from "#shared/node/utf8-locale.ts";
 import { PseudoTerminal } from "../pseudo-terminal/pseudo-terminal.ts";
 
 interface MoshOptions {
@@ -30,7 +31,7 @@ export class MoshClient extends PseudoTerminal {
       // Keeps the last screen readable after the session has ended.
       MOSH_NO_TERM_INIT: "1",
       // The client refuses to run without a UTF-8 locale.
-      LC_ALL: "C.UTF-8",
+      LC_ALL: UTF8_LOCALE,
     };
     const options = { name: term, columns: width, rows: height, cwd, env, killAfterMs: GOODBYE_MS };
     super({ file: "mosh-client", args: [host, String(port)], ...options }, onReceive);

@@ -1,5 +1,6 @@
 import { delimiter } from "node:path";
 import type { EnvironmentInfo } from "#shared/environment/environment.ts";
+import { UTF8_LOCALE } from "#shared/node/utf8-locale.ts";
 import { installedLocales, isLocaleAmong, type System } from "./installed-locales.ts";
 
 /** What `npm start` adds for the program, besides the variables whose names begin with "npm". */
@@ -8,7 +9,6 @@ const npmVariables = ["NODE", "INIT_CWD", "COLOR"];
 const NPM_EDITOR = "vi";
 const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES", "VELLMAR_SHELL_TMPDIR"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
-const FALLBACK_LOCALE = "C.UTF-8";
 
 /** The variables of a local shell: those that the user has started the program with. */
 export function shellEnvironment(own: NodeJS.ProcessEnv, environment: EnvironmentInfo): NodeJS.ProcessEnv {
@@ -41,5 +41,5 @@ export function applyLangEnv(
   const wanted = `${locale.replace("-", "_")}.UTF-8`;
   // A locale that is not installed gives warnings and broken letters.
   const isInstalled = isLocaleAmong(wanted, installedLocales(system));
-  return { ...env, LANG: isInstalled ? wanted : FALLBACK_LOCALE };
+  return { ...env, LANG: isInstalled ? wanted : UTF8_LOCALE };
 }
