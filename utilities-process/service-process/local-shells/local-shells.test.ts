@@ -18,13 +18,16 @@ test("a local shell starts at home, as if the user had started it", async (t) =>
     EDITOR: "vi",
     NODE_COMPILE_CACHE: join(import.meta.dirname, "../../../dist/compile-cache"),
     VELLMAR_BUNDLES: "1",
+    TMUX: "/tmp/tmux-0/default,1,0",
+    TMUX_PANE: "%0",
+    STY: "1.pts-0",
   });
   process.env.PATH = `/project/node_modules/.bin:${process.env.PATH}`;
   const { client, environment } = await startClient(t);
   const { connection, ends } = testConnection(t, {}, {}, { protocol: "local", shellPath: "/bin/bash" });
   const shell = await openShell(client, connection, { columns: 91 });
   shell.sendData(
-    'echo "<$PWD $TERM $TERM_PROGRAM $COLUMNS $npm_execpath$EDITOR$NODE_COMPILE_CACHE$VELLMAR_BUNDLES>" $PATH; exit\r',
+    'echo "<$PWD $TERM $TERM_PROGRAM $COLUMNS $npm_execpath$EDITOR$NODE_COMPILE_CACHE$VELLMAR_BUNDLES$TMUX$TMUX_PANE$STY>" $PATH; exit\r',
   );
   await shell.done;
   const { homePath } = environment;
@@ -96,11 +99,11 @@ test("each shell and platform has its own way to start", async (t) => {
   delete process.env.XDG_DATA_DIRS;
   delete process.env.ZDOTDIR;
   for (const [environment, path, hasIntegration, expected, variables] of cases) {
-    useTestEnvironment(t, { appPath: "/app", ...environment });
+    useTestEnvironment(t, { appPath: "/app", shellPath: "/bin/own", ...environment });
     const provider = new NativeLocalShellProvider(new SessionLogRegistry());
     const { env, ...prepared } = await provider.prepareShell(path, hasIntegration);
     assert.partialDeepStrictEqual(prepared, expected);
-    assert.partialDeepStrictEqual(env, { TERM_PROGRAM: "Vellmar", ...variables });
+    assert.partialDeepStrictEqual(env, { TERM_PROGRAM: "Vellmar", SHELL: "/bin/own", ...variables });
   }
 });
 

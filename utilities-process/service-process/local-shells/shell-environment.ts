@@ -8,12 +8,14 @@ const npmVariables = ["NODE", "INIT_CWD", "COLOR"];
 /** The editor that npm sets when the user has none. */
 const NPM_EDITOR = "vi";
 const privateVariables = ["SHELL", "GOOGLE_API_KEY", "VELLMAR_BUNDLES", "VELLMAR_SHELL_TMPDIR"];
+/** They name the session of tmux or screen from which the program was started. */
+const multiplexerVariables = ["TMUX", "TMUX_PANE", "STY"];
 const npmFolder = /node_modules[/\\]\.bin$|[/\\]node-gyp-bin$/;
 
 /** The variables of a local shell: those that the user has started the program with. */
 export function shellEnvironment(own: NodeJS.ProcessEnv, environment: EnvironmentInfo): NodeJS.ProcessEnv {
   const isStartedByNpm = own.npm_execpath !== undefined;
-  const removed = [...privateVariables];
+  const removed = [...privateVariables, ...multiplexerVariables];
   if (isStartedByNpm) removed.push(...npmVariables);
   if (isStartedByNpm && own.EDITOR === NPM_EDITOR) removed.push("EDITOR");
   // The start script sets it unless the user has.
@@ -28,6 +30,8 @@ export function shellEnvironment(own: NodeJS.ProcessEnv, environment: Environmen
   }
   if (own.VELLMAR_SHELL_TMPDIR) env.TMPDIR = own.VELLMAR_SHELL_TMPDIR;
   env.TERM_PROGRAM = "Vellmar";
+  // The user's own shell, whichever program runs in the terminal: if that were screen, it would start itself for ever.
+  if (environment.platform !== "win") env.SHELL = environment.shellPath;
   return applyLangEnv(env, environment);
 }
 
