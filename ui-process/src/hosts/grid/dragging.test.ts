@@ -83,6 +83,19 @@ test("hosts and groups are dragged into a group and removed with it, on every de
   await untilDeviceHas(1, 0);
 });
 
+test("a host that is changed while it is dragged keeps that change", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  await saveRecord(page, "SAVE_GROUP", { label: "target" });
+  const host = await saveRecord<Host>(page, "SAVE_HOST", { host: { label: "web", address: "192.0.2.1" } });
+  await card(page, "web").waitFor();
+  assert.ok(await dragCard(page, "web", "target"));
+  await saveRecord(page, "SAVE_HOST", { host: { ...host, address: "192.0.2.2" } });
+  const readHost = async () => (await storedHosts(page)).map(({ address, group }) => [address, group?.label]);
+  await untilEqual(readHost, [["192.0.2.2", undefined]]);
+  await dropCard(page);
+  await untilEqual(readHost, [["192.0.2.2", "target"]]);
+});
+
 test("the records of a view-only vault stay as they are", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);

@@ -3,7 +3,7 @@ import { useSelector, useStore } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { moveHostsAndGroupsToGroup } from "#shared/actions/entities.ts";
 import { dispatchRequest, type WorkflowRunner } from "#shared/actions/requests.ts";
-import { Group, withoutChildren } from "#shared/records/group.ts";
+import { type Group, withoutChildren } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
@@ -11,6 +11,7 @@ import { defaultTeamKeySelector, editableVaultsSelector } from "#shared/state/va
 import { canUpdate } from "#shared/vaults/permissions.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
+import { getStoredEntity } from "../../forms/index.ts";
 import type { VirtualizedEntitiesProps } from "../../lists/index.ts";
 import { requestChangeVault } from "../../vaults/index.ts";
 import { type HostOrGroup, type HostsAndGroups, splitHostsAndGroups } from "../hosts-and-groups.ts";
@@ -51,18 +52,19 @@ export function useDragToGroup(): DragProps {
       if (over instanceof Host) return;
       const chosen = splitHostsAndGroups(dropped);
       store.dispatch(analytics("entitiesDragAndDropCompleted", counts(chosen)));
-      void moveIntoGroup(runner, chosen, withoutChildren(over), defaultTeamKeySelector(store.getState()));
+      void moveIntoGroup(store.getState, runner, chosen, withoutChildren(over));
     },
   };
 }
 
 /** What comes from another vault goes into the group's vault and the group at once, after the user's answers. */
 async function moveIntoGroup(
+  getState: () => RootState,
   runner: WorkflowRunner,
   chosen: HostsAndGroups,
   targetGroup: Group,
-  defaultTeamKey: number | null | undefined,
 ): Promise<void> {
+  const defaultTeamKey = defaultTeamKeySelector(getState());
   const records = [...chosen.groups.map(withoutChildren), ...chosen.hosts];
   const { here = [], elsewhere } = Object.groupBy(records, (record) =>
     sameVault(record, targetGroup, defaultTeamKey) ? "here" : "elsewhere",
@@ -78,10 +80,13 @@ async function moveIntoGroup(
       source: "ContextMenu",
       cancelable: true,
     }));
-  if (!isMoved || here.length === 0) return;
+  // Since the drag began, an open form, a sync or another window may have changed them.
+  const current = here.flatMap((record) => getStoredEntity<HostOrGroup>(getState(), record) ?? []);
+  if (!isMoved || current.length === 0) return;
+  const { hosts, groups } = splitHostsAndGroups(current);
   const request = dispatchRequest(runner, moveHostsAndGroupsToGroup, {
-    hosts: here.filter((record) => record instanceof Host),
-    groups: here.filter((record) => record instanceof Group),
+    hosts,
+    groups: groups.map(withoutChildren),
     targetGroup,
   });
   await noticingFailure(runner, `Nothing was moved to ${targetGroup.label}`, request);
