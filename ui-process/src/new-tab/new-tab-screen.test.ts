@@ -147,7 +147,10 @@ test("recent connections are restored in the order of their selection, or become
     await templates.last().getByRole("button", { name: "Rename workspace template" }).click();
     assert.equal(await editor.inputValue(), "All three");
     await editor.fill(key);
-    await editor.press(key);
+    // The list behind the editor gets the repetitions of a key that is held a little too long.
+    await page.keyboard.down(key);
+    await page.keyboard.down(key);
+    await page.keyboard.up(key);
   }
   await templates.first().getByRole("button", { name: "Delete workspace template" }).click();
   await untilEqual(() => labelsOf(templates), ["Enter"]);
