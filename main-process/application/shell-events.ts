@@ -26,7 +26,7 @@ export function handleShellEvents(app: MainApplication): void {
 
   shell.onSecondInstance((args) => {
     if (args.includes("--new-window")) return void app.openNewPrimaryWindow("Dock");
-    for (const window of app.windows) window.show();
+    app.showAllWindows();
     app.tryHandleDeeplink(findDeeplinkArgument(args));
   });
 
