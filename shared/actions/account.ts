@@ -71,6 +71,17 @@ export const signedIn = createAction<{ isRestored: boolean }>("SIGNED_IN");
 /** What the account has not got, by the names of its kinds. */
 export type UnsentData = { count: number; singular: string; plural: string }[];
 
+/** What is never sent to the account, so that no log-in brings it back. */
+export interface DeviceOnlyData {
+  list: UnsentData;
+  /** The list has no keys, identities or logins, which are only sent while their sync is on. */
+  areKeysKept: boolean;
+  /** The ids of the biometric keys. */
+  sepKeys: number[];
+}
+
+export const findDeviceOnlyData = createRequest<void, DeviceOnlyData>("FIND_DEVICE_ONLY_DATA");
+
 export interface LogoutFailure extends Failure {
   unsent?: UnsentData;
 }

@@ -17,6 +17,7 @@ import { applySettings, pendingSettings } from "../sync/settings-changes.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import type { LoginFields } from "./auth-service.ts";
 import { fetchBreachedHashes } from "./breached-hashes.ts";
+import { findDeviceOnlyData } from "./device-only-data.ts";
 import { sendBeforeLogout } from "./send-before-logout.ts";
 import { serveSignOn } from "./sign-on.ts";
 import { storeAccount } from "./user-profile.ts";
@@ -85,6 +86,7 @@ export function* serveAccountRequests(facade: ApiFacade): Workflow {
   yield* serve(requests.detectSsoAction, (tokens) => api.detectSsoAction(tokens));
   yield* serveSignOn(api);
   yield* serve(requests.getBreachedHashes, fetchBreachedHashes);
+  yield* serve(requests.findDeviceOnlyData, () => findDeviceOnlyData(facade));
   yield* serve(requests.logout, (payload) => logOut(facade, payload ?? {}));
   yield* serve(requests.refreshUserProfile, () => refreshProfile(facade));
 

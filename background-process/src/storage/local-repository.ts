@@ -36,6 +36,10 @@ export abstract class LocalRepository<Kind extends { id?: Key; local_id?: Key }>
     return this.table.getAll();
   }
 
+  count(): number {
+    return this.table.count();
+  }
+
   async delete(keys: readonly Key[]): Promise<void> {
     this.table.delete(keys);
   }

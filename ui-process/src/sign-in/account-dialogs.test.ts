@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { SECURE_ENCLAVE_STORAGE_NAME } from "#shared/records/hardware-key.ts";
-import { updateEntities } from "#shared/state/entities.ts";
+import { HardwareKey, SECURE_ENCLAVE_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import {
   button,
@@ -132,9 +131,7 @@ test("a feature offers an account, which takes over the hosts and frees every wi
   });
 
   await t.test("a log-out asks what becomes of biometric keys, and goes on only with an answer", async () => {
-    const hardwareKeys = [{ local_id: 1, storage: SECURE_ENCLAVE_STORAGE_NAME }];
-    const action = updateEntities({ hardwareKeys } as never);
-    await page.evaluate((text) => storeForUi.store.dispatch(JSON.parse(text)), JSON.stringify(action));
+    await device.ask("SET_HARDWARE_KEYS", [new HardwareKey({ storage: SECURE_ENCLAVE_STORAGE_NAME })]);
     const sent = await page.evaluateHandle(() => {
       const take = {
         "@@redux-saga/IO": true,

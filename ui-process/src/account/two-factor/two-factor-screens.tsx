@@ -12,6 +12,7 @@ import {
 } from "../../kit/icons/emblems.tsx";
 import { capitalize, ENCRYPTION_PASSWORD_DISPLAY as term } from "../../sign-in/encryption-password.ts";
 import { KeepBiometricKeysScreen, LogoutMainScreen } from "../../sign-in/log-out/logout-main-screen.tsx";
+import { useDeviceOnlyData } from "../../sign-in/log-out/use-device-only-data.ts";
 import { OtpLogin } from "../../sign-in/one-time-code/otp-login.tsx";
 import { PasswordField } from "../../sign-in/parts/fields.tsx";
 import { ErrorLine, SecondButton, Step, SubmitButton } from "../../sign-in/parts/step.tsx";
@@ -138,6 +139,7 @@ export function ConfirmLogout({ context: { error, keepSepKeys }, send, isBusy }:
   return (
     <LogoutMainScreen
       leftButtonTitle="Back"
+      deviceOnly={useDeviceOnlyData()}
       error={error}
       isLoggingOut={isBusy}
       onBack={() => send({ type: "BACK" })}

@@ -1,10 +1,9 @@
 import { useEffect, useState } from "react";
-import { useDispatch, useSelector } from "react-redux";
+import { useDispatch } from "react-redux";
 import { cancelLogout, type LogoutFailure, type LogoutRequest, logout } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import { failureOf } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
-import { sepKeysSelector } from "#shared/state/entity-selectors.ts";
 import type { DialogProps } from "../../base/dialogs/dialog.tsx";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { DialogPanel } from "../../kit/dialogs/dialog-panel.tsx";
@@ -12,13 +11,15 @@ import { useFadeIn } from "../../kit/layout/movements.tsx";
 import { StepLayer } from "../parts/step.tsx";
 import { useReport } from "../use-report.ts";
 import { KeepBiometricKeysScreen, LogoutMainScreen } from "./logout-main-screen.tsx";
+import { useDeviceOnlyData } from "./use-device-only-data.ts";
 
 /** Confirms a log-out, and asks what becomes of the keys that exist on this device alone. */
 export function LogOut(props: DialogProps<void>) {
   const dispatch = useDispatch();
   const runner = useWorkflows();
   const report = useReport();
-  const sepKeys = useSelector(sepKeysSelector);
+  const deviceOnly = useDeviceOnlyData();
+  const sepKeys = deviceOnly?.sepKeys ?? [];
   const [screen, setScreen] = useState<"mainScreen" | "keepBiometricKeys">("mainScreen");
   const [keepKeys, setKeepKeys] = useState<boolean>();
   const [isLoggingOut, setLoggingOut] = useState(false);
@@ -50,6 +51,7 @@ export function LogOut(props: DialogProps<void>) {
       <StepLayer in={screen === "mainScreen"}>
         <LogoutMainScreen
           leftButtonTitle="Cancel"
+          deviceOnly={deviceOnly}
           error={failure}
           isLoggingOut={isLoggingOut}
           onBack={props.closeDialog}

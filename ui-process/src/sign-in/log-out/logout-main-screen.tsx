@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
-import { useSelector } from "react-redux";
-import type { LogoutFailure } from "#shared/actions/account.ts";
+import type { DeviceOnlyData, LogoutFailure } from "#shared/actions/account.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
@@ -11,7 +10,6 @@ import { Checkbox } from "../../kit/selectors/checkbox.tsx";
 import { formatEntitiesCountsWithNumbers } from "../../kit/text/format-counts.ts";
 import { FeatureCard } from "../parts/feature-card.tsx";
 import { ErrorLine, Step } from "../parts/step.tsx";
-import { onlyOnThisDeviceSelector } from "./only-on-this-device.ts";
 
 const useStyles = defineStyles()({
   screen: { display: "flex", flex: 1, flexDirection: "column", width: "100%", minHeight: 0 },
@@ -64,6 +62,8 @@ function Layout({
 
 interface MainScreenProps extends Omit<ScreenProps, "onLogOut"> {
   leftButtonTitle: string;
+  /** Until it is known, nobody can log out. */
+  deviceOnly: DeviceOnlyData | undefined;
   error?: LogoutFailure;
   /** `discardsUnsent` once the user has read what would be lost. */
   onLogOut(discardsUnsent: boolean): void;
@@ -71,13 +71,14 @@ interface MainScreenProps extends Omit<ScreenProps, "onLogOut"> {
 
 export function LogoutMainScreen({
   leftButtonTitle,
+  deviceOnly,
   error,
   isLoggingOut,
   onBack,
   onLogOut,
 }: MainScreenProps) {
   const { classes } = useStyles();
-  const { list, areKeysKept } = useSelector(onlyOnThisDeviceSelector);
+  const { list = [], areKeysKept } = deviceOnly ?? {};
   const unsent = isLoggingOut ? undefined : error?.unsent;
   const left = (
     <Button variant="ghost" autoFocus onClick={() => onBack()}>
@@ -94,6 +95,7 @@ export function LogoutMainScreen({
       left={left}
       title={unsent ? "Log out anyway" : "Log out"}
       alternative={tryAgain}
+      isDisabled={!deviceOnly}
       isLoggingOut={isLoggingOut}
       onLogOut={() => onLogOut(Boolean(unsent))}
     >
