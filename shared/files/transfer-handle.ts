@@ -41,7 +41,9 @@ export class TransferHandle {
 
   /** Ends the copy for good. Settles once nothing is written any more. */
   async close(): Promise<void> {
-    await this.#module.closeTransfer(this.description.id).catch(() => this.receive({ type: "close" }));
+    await this.#module
+      .closeTransfer(this.description.id)
+      .catch(() => this.receive({ type: "close", cutShort: [] }));
   }
 
   /** Called by the client that made this handle. */

@@ -63,8 +63,8 @@ export type TransferEvent =
   | { type: "error"; deferredFiles: DeferredFile[] }
   /** Everything has been copied or skipped. This or "close" is a copy's last event. */
   | { type: "end" }
-  /** See `DeferredFile` for `isCutShort`. */
-  | { type: "close"; isCutShort?: boolean };
+  /** `cutShort` names old files that had to be written in place, and may now hold only a part. */
+  | { type: "close"; cutShort: string[] };
 
 export function describeTransferFailure(error: unknown, destinationPath: string): string {
   return `${error} while transferring "${destinationPath}".`;

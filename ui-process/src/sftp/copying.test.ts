@@ -173,6 +173,24 @@ test("a user copies files between the panels", async (t) => {
   );
 });
 
+test("a copy that is discarded names the old file of which it has left only a part", async (t) => {
+  // Old files can only be written in place.
+  const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
+  const { page, left, right, relay, answer, showNewFolder } = await startOnSftpScreen(t, {}, [server]);
+  await right.choose("relayed");
+  await showNewFolder(left, { "index.html": "x".repeat(800_000) });
+  const target = await showNewFolder(right, { "index.html": "old" });
+  const halfway = relay.holdAfter(1_200_000);
+  await left.dragTo(right, "index.html");
+  await answer('"index.html"', "Replace");
+  await halfway;
+  await transferList(page).getByRole("button", { name: "Discard" }).click();
+  relay.cut();
+  const notice = `The copy to "${target}" was given up halfway. It may have left only a part of "index.html".`;
+  await page.getByRole("region", { name: "Notices" }).getByText(notice).waitFor();
+  assert.ok(statSync(join(target, "index.html")).size < 800_000);
+});
+
 test("a copy meets trouble halfway", async (t) => {
   const { program, page, left, right, sshd, relay, answer, showNewFolder, killServiceHosts } =
     await startOnSftpScreen(t);

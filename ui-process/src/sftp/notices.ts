@@ -18,6 +18,12 @@ export const leftOutNotice = (count: number, destinationPath: string) =>
     `${count} ${pluralize("item", count)} ${count === 1 ? "was" : "were"} left out of the copy to "${destinationPath}".`,
   );
 
+/** Tells that a copy was given up while it wrote over old files in place. */
+export const cutShortNotice = (names: string[], destinationPath: string) =>
+  warning(
+    `The copy to "${destinationPath}" was given up halfway. It may have left only a part of ${names.map((name) => `"${name}"`).join(", ")}.`,
+  );
+
 /** Tells that a rename, a deletion or the like has failed on a host that no panel shows any more. */
 export const unfinishedChangeNotice = (hostName: string, { message }: Error) =>
   warning(`A change of files on "${hostName}" has failed. ${message}`);

@@ -152,7 +152,7 @@ export class RemoteEdits {
         // Only a whole upload mends that, and not one that has failed before it reached the host.
         copy.isOnlyWholeCopy ||= event.deferredFiles.some(({ isCutShort }) => isCutShort);
       }
-      if (type === "close") copy.isOnlyWholeCopy ||= event.isCutShort;
+      if (type === "close") copy.isOnlyWholeCopy ||= event.cutShort.length > 0;
       if (type === "skip") isSkipped = true;
       if (type === "end" || type === "close") copy.upload = undefined;
       if (type !== "end" || isSkipped) return;

@@ -1,7 +1,7 @@
 import type { Action } from "#shared/actions/create-action.ts";
 import type { TransferDescription } from "#shared/files/files-module.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
-import { leftOutNotice } from "../notices.ts";
+import { cutShortNotice, leftOutNotice } from "../notices.ts";
 import { TransferQuestions } from "./transfer-questions.ts";
 import {
   isBetweenSessions,
@@ -40,6 +40,9 @@ export class Transfers {
       if (event.type === "skip") leftOut += event.items;
       if (event.type === "end" && leftOut > 0 && isBetweenSessions(handle.description)) {
         this.#dispatch(leftOutNotice(leftOut, destination.path));
+      }
+      if (event.type === "close" && event.cutShort.length > 0 && isBetweenSessions(handle.description)) {
+        this.#dispatch(cutShortNotice(event.cutShort, destination.path));
       }
       if (event.type === "end" || event.type === "close") this.#handles.delete(id);
       if (event.type !== "progress" && event.type !== "skip") this.#onStopped(destination);

@@ -33,8 +33,8 @@ export class DestinationWriter {
     this.#files = new FileCopier(parts, this.#places, (file) => this.#links.has(foldPath(file.destination)));
   }
 
-  get isOverwriting(): boolean {
-    return this.#files.isOverwriting;
+  get overwriting(): ReadonlySet<Placed> {
+    return this.#files.overwriting;
   }
 
   /** From now on the top-level item of this name, with all below it, grows elsewhere until `replaceOld`. */

@@ -95,7 +95,8 @@ export class FileCopier {
   isFurtherRun = false;
   /** Whether new files may grow beside their places. Asked once, before the first one is written. */
   #canGrowBeside: Promise<boolean> | undefined;
-  #overwriting = 0;
+  /** Their old files are being written in place, and hold only a part of the new ones until that is done. */
+  readonly overwriting = new Set<Placed>();
 
   /** `isLinkPath` tells whether the copy has made a link whose name the destination may take for the file's. */
   constructor(parts: CopyParts, places: PlaceTaker, isLinkPath: (file: Placed) => boolean) {
@@ -107,11 +108,6 @@ export class FileCopier {
     this.#abandoned = parts.abandoned;
     this.#places = places;
     this.#isLinkPath = isLinkPath;
-  }
-
-  /** Whether an old file is being written in place, and holds only a part of the new one until that is done. */
-  get isOverwriting(): boolean {
-    return this.#overwriting > 0;
   }
 
   /** Whatever goes wrong, an old file stays as it is, unless it can only be written in place. */
@@ -268,8 +264,8 @@ export class FileCopier {
     // A late refusal may have led here after the user has given the copy up.
     this.#closed.throwIfAborted();
     if (!old) return this.#writeNew(file, path, source, onBlock);
-    this.#overwriting++;
-    await this.#overwrite(path, old, source, onBlock).finally(() => this.#overwriting--);
+    this.overwriting.add(file);
+    await this.#overwrite(path, old, source, onBlock).finally(() => this.overwriting.delete(file));
   }
 
   /** Rejects if anything stands there, also a link. */

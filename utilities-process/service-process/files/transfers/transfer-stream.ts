@@ -153,6 +153,11 @@ export class TransferStream {
     return this.#events.subscribe(listener);
   }
 
+  /** Whether an old file is being written in place, of which only a part would be left if that ended now. */
+  get isOverwriting(): boolean {
+    return this.#writer.overwriting.size > 0;
+  }
+
   /** Settles when the copy is over and does nothing more at the destination, which a server can hold up. */
   get settled(): Promise<void> {
     return this.#settled.promise;
@@ -247,9 +252,9 @@ export class TransferStream {
     const atMost = (ms: number) => Promise.race([cleaningUp, delay(ms, undefined, { ref: false })]);
     void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());
     await atMost(CLOSE_LIMIT_MS);
-    if (this.#writer.isOverwriting) await this.untilStopped();
+    if (this.isOverwriting) await this.untilStopped();
     this.#abandoned.abort();
-    this.#finish({ type: "close", isCutShort: this.#writer.isOverwriting || this.#hasCutShort });
+    this.#finish({ type: "close", cutShort: this.#filesCutShort.map(({ destination }) => destination) });
   }
 
   async #cleanUp(): Promise<void> {
@@ -276,15 +281,16 @@ export class TransferStream {
     }
   }
 
-  get #hasCutShort(): boolean {
-    return this.#toTransfer.files.values().some((file) => this.#cutShort.has(file));
+  get #filesCutShort(): Placed[] {
+    const { overwriting } = this.#writer;
+    return [...this.#toTransfer.files].filter((file) => overwriting.has(file) || this.#cutShort.has(file));
   }
 
   async #mayRunAgain(): Promise<boolean> {
     if (!this.#mayReplace || this.#toTransfer.files.size === 0) return true;
     await this.#writer.removeLeftovers();
     // What cannot be found out fails the run, too.
-    return this.#mayReplace(this.#hasCutShort).catch(() => true);
+    return this.#mayReplace(this.#filesCutShort.length > 0).catch(() => true);
   }
 
   /** Gives the nodes whose failures end the run. */
