@@ -26,7 +26,7 @@ export const HANDED_OUT_CHANNEL = "handed-out";
 export const LEAVE_CLIENTS_CHANNEL = "leave-clients";
 /** From a service host to the main process: an SSH server refused a channel for a command. */
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
-/** From a service host to the main process, again and again: an edited file is on its way to its host. */
+/** From a service host to the main process, again and again: a file is on its way that must not be cut short. */
 export const UPLOADING_CHANNEL = "uploading";
 /** From a service host to the main process: no panel sends the changes of an opened file any more. */
 export const OPENED_FILE_LEFT_CHANNEL = "opened-file-left";

@@ -19,6 +19,8 @@ const entry = join(import.meta.dirname, "../utilities-process/service-process.ts
 export interface TestServiceHost {
   process: ChildProcess;
   environment: EnvironmentInfo;
+  /** Ends it as a log-out does. */
+  end(): Promise<void>;
   connect(decisions?: SessionLogDecisions): Promise<{ link: Link; client: OutOfProcessServiceClient }>;
 }
 
@@ -42,6 +44,7 @@ export async function startServiceHost(
   return {
     process: host.subprocess,
     environment,
+    end: () => host.end(),
     async connect(decisions) {
       const link = await connectIpcSocket(ipcId);
       test.after(() => link.close());

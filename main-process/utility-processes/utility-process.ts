@@ -78,7 +78,7 @@ export class UtilityProcess {
     return this.ipcId;
   }
 
-  /** Waits while bytes of edited files flow to their hosts. After the last one, a process without clients exits. */
+  /** Waits while files are on their way that must not be cut short. After the last one, a process without clients exits. */
   async untilUploadsEnd(): Promise<void> {
     const left = () => this.#lastUploadSign + UPLOAD_PATIENCE_MS - performance.now();
     let isRunning = true;

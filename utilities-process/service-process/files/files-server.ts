@@ -28,9 +28,9 @@ import type { TransferStream } from "./transfers/transfer-stream.ts";
 /** What a copy has not removed by then stays. */
 const END_LIMIT_MS = 10_000;
 
-/** What the main process has to know of edited files, which can outlast their window. */
+/** What the main process has to know of files that can outlast their window. */
 export interface EditReports {
-  /** Called again and again while an edited file is on its way to its host. */
+  /** Called again and again while an edited file is on its way to its host, or any file is written in place. */
   uploading(): void;
   /** No panel sends the changes of the opened file in this temporary folder any more. */
   left(tempDirectoryPath: string): void;
@@ -71,8 +71,8 @@ export class FilesServer {
     this.#isClosed = true;
     const endings = this.#transfers.takeAll().map(async (stream) => {
       if (this.#uploads.has(stream)) await stream.untilStopped();
-      const ended = stream.close().then(() => stream.settled);
-      await Promise.race([ended, delay(END_LIMIT_MS, undefined, { ref: false })]);
+      await stream.close();
+      await Promise.race([stream.settled, delay(END_LIMIT_MS, undefined, { ref: false })]);
     });
     await Promise.all(endings);
     this.#openedFiles.close();
@@ -133,7 +133,6 @@ export class FilesServer {
       return (await this.#addTransfer(id, [destination], async () => {
         const stream = await this.#openedFiles.createUpload(file, destination, this.#asker(id));
         this.#uploads.add(stream);
-        stream.onMoved(this.#reports.uploading);
         return stream;
       }))!;
     },
@@ -216,6 +215,9 @@ export class FilesServer {
     stream.subscribe((event) => {
       this.#link.emit(TRANSFER_EVENT, { id, event } satisfies TransferMessage);
       if (event.type === "end" || event.type === "close") this.#transfers.delete(id);
+    });
+    stream.onMoved(() => {
+      if (this.#uploads.has(stream) || stream.isOverwriting) this.#reports.uploading();
     });
     // What a closed copy has left is removed over the same connection, but a silent server may never let that end.
     void stream.settled.then(finishTransfer);

@@ -250,11 +250,11 @@ export class TransferStream {
     this.#closed.abort();
     const cleaningUp = this.#cleanUp();
     const atMost = (ms: number) => Promise.race([cleaningUp, delay(ms, undefined, { ref: false })]);
-    void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());
     await atMost(CLOSE_LIMIT_MS);
     if (this.isOverwriting) await this.untilStopped();
     this.#abandoned.abort();
     this.#finish({ type: "close", cutShort: this.#filesCutShort.map(({ destination }) => destination) });
+    void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());
   }
 
   async #cleanUp(): Promise<void> {

@@ -17,6 +17,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { watch } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scheduler } from "node:timers/promises";
@@ -39,6 +40,7 @@ import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 import { DestinationWriter } from "./destination-writer.ts";
 import { PlaceTaker } from "./place-taker.ts";
+import { TransferStream } from "./transfer-stream.ts";
 
 test("merging snapshots that share their files through hard links loses nothing", async (t) => {
   const { open, prepare } = await startFiles(t);
@@ -365,6 +367,37 @@ test("an old file that a lost line has cut short is always named", async (t) => 
     await destination.reconnect(testConnection(t, host).connection, client);
   }
   assert.deepEqual(await run(transfer), []);
+});
+
+test("a file that can only be written in place is finished after its window has gone and its user logged out, however long that takes", async (t) => {
+  const { open, prepare, serviceHost } = await startFiles(t);
+  const text = "x".repeat(20_000_000);
+  const source = await open("local", { text });
+  const { sshd, privateKey } = await startTestHost(t, [
+    "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename",
+  ]);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const destination = await open(host, { text: "old" });
+  const transfer = await prepare(source, ["text"], destination, answering({ text: "replace" }));
+  // The server refuses it its place only once it is whole.
+  const halfway = relay.holdAfter(1.25 * text.length);
+  transfer.start();
+  await halfway;
+  await new Promise<void>((resolve) => {
+    let reports = 0;
+    transfer.subscribe(({ type }) => type === "progress" && ++reports === 2 && resolve());
+  });
+  const ended = serviceHost.end();
+  // Longer than anything may take then that does not move on.
+  for (const _ of [1, 2]) {
+    await scheduler.wait(6000);
+    relay.release();
+    await Promise.race([relay.holdAfter(text.length / 4), ended]);
+  }
+  relay.release();
+  await ended;
+  assert.equal(statSync(join(destination.currentPath, "text")).size, text.length);
 });
 
 test("an old link gives way where no name may be hidden, but stays where nobody may make a new one", async (t) => {
@@ -944,4 +977,53 @@ test("a refusal that comes after a copy was given up leads to no other way of wr
   const writing = writer.copyFile({ source, destination: "old", mayExist: true }, () => {});
   await assert.rejects(writing, { name: "AbortError" });
   assert.deepEqual(readTree(folder), tree);
+});
+
+test("a copy that was given up is not over before the file is whole that it writes in place, however slow the host is", async (t) => {
+  const client = new LocalFileSystem();
+  const folder = temporaryFolder(t);
+  writeTree(folder, { source: "x".repeat(100), old: "old" });
+  const session = new SftpSession(client, new SessionPath(folder), "test");
+  const [data] = await session.getDirectoryData([await session.getEntry("source")]);
+  const refusal = Object.assign(new Error("EACCES"), { code: "EACCES" });
+  t.mock.method(client, "createWriteStream", () => Promise.reject(refusal));
+  const blocks = Array.from({ length: 100 }, () => Buffer.from("x"));
+  const read = async () => blocks.pop() ?? Buffer.alloc(0);
+  t.mock.method(client, "createReadStream", async () => ({ read, close: async () => {} }));
+  let asked = Promise.withResolvers<() => void>();
+  const overwriteInPlace = client.overwriteInPlace.bind(client);
+  t.mock.method(client, "overwriteInPlace", async (path: string) => {
+    const writer = await overwriteInPlace(path);
+    const write = async (block: Buffer) => {
+      await new Promise<void>((goOn) => asked.resolve(goOn));
+      await writer.write(block);
+    };
+    return { write, close: () => writer.close() };
+  });
+  t.mock.timers.enable({ apis: ["setTimeout", "setInterval"] });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.timers.reset();
+    syncBuiltinESMExports();
+  });
+
+  const item = { data: data!, behavior: "merge", newName: "old", clashes: true } as const;
+  const copy = new TransferStream(session, session, [item]);
+  let isOver = false;
+  void copy.settled.then(() => {
+    isOver = true;
+  });
+  copy.start();
+  await asked.promise;
+  void copy.close();
+  // More than eight minutes.
+  for (let block = 0; block < 100; block++) {
+    const goOn = await asked.promise;
+    assert.ok(!isOver, `it was over after ${block} of 100 blocks`);
+    asked = Promise.withResolvers();
+    t.mock.timers.tick(5000);
+    goOn();
+  }
+  await copy.settled;
+  assert.deepEqual(readTree(folder), { source: "x".repeat(100), old: "x".repeat(100) });
 });
