@@ -86,6 +86,10 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     onLogin(attempt, { socket }) {
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
       if (attempt.username === "traveller") pullCable(t, socket);
+      // Its silence has come from the line.
+      if (attempt.username === "cut off" && attempt.method === "password") {
+        setTimeout(() => socket.resetAndDestroy(), 3 * silenceLimit);
+      }
       if (attempt.method !== "keyboard-interactive") return;
       attempt.prompt([], "Sign in", "Open https://login.example", () =>
         setTimeout(() => attempt.username === "away" || attempt.accept(), 2 * silenceLimit),
@@ -111,6 +115,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     { username: "traveller", password: "right" },
     { password: "right", isWayDead: async () => true },
     { port: mute.port },
+    { username: "cut off", password: "right" },
   ].map(
     (login) =>
       new Promise<SshError>((errorCallback) =>
@@ -124,8 +129,9 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
   const ends = (await Promise.all(attempts)).map(({ message, isLoginRefused }) => [message, isLoginRefused]);
   const silence = "The server does not answer";
-  assert.deepEqual(ends, [...Array(2).fill([silence, true]), ...Array(4).fill([silence, false])]);
-  assert.deepEqual(notices.sort(), [false, true]);
+  const lost = ["The connection was lost", false];
+  assert.deepEqual(ends, [...Array(2).fill([silence, true]), ...Array(4).fill([silence, false]), lost]);
+  assert.deepEqual(notices.sort(), [false, false, true]);
 });
 
 test("takes no line for dead on which something is just on its way", async (t) => {

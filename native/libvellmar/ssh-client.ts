@@ -404,7 +404,9 @@ export class SshClient {
     // It has answered just now.
     if (this.isOver || this.#socket.bytesRead > bytesRead) return;
     if (!this.#login || !canAwaitUser) {
-      this.#fail(new SshError("The server does not answer", 1));
+      const silence = new SshError("The server does not answer", 1);
+      if (!this.#isLoggedIn && this.#login?.isLeftToUser) silence.isLoginRefused = true;
+      this.#fail(silence);
       return;
     }
     this.#login.isLeftToUser = true;

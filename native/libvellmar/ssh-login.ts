@@ -65,7 +65,11 @@ const knownMethods = ["publickey", "password", "keyboard-interactive"];
 export class Login {
   /** The number of refused attempts, not counting the "none" method. */
   refusedAttempts = 0;
-  /** The server has been silent for so long that it may wait for its user. */
+  /**
+   * The server has been silent for so long that it may wait for its user. If it gives up, the next attempt would only ask
+   * a user who is away for another confirmation, again and again. Most servers say nothing of that, so a check of the
+   * password that hangs looks the same.
+   */
   isLeftToUser = false;
   /**
    * The server has told the user something since its last verdict, such as where to confirm the login. A notice to
@@ -125,11 +129,9 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
-    // The next attempt would only ask a user who is away for another confirmation, again and again. Most servers say
-    // nothing of that, so a check of the password that hangs looks the same.
-    if (this.isLeftToUser) return true;
-    // That tells nothing of the keys that were refused before it.
+    // That tells nothing of the keys that were refused before it, and the server's silence may have come from the line.
     if (end === "the line was lost") return false;
+    if (this.isLeftToUser) return true;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
     if (!this.#judged) return isRefused;
