@@ -69,13 +69,15 @@ test("a server that gives less at once than it is asked for sends hardly anythin
 
 test("a single short answer does not make all further requests as short", async () => {
   const content = randomBytes(5_000_000);
-  const offsets: number[] = [];
-  const give = (buffer: Buffer, offset: number) => {
-    offsets.push(offset);
-    return content.copy(buffer, 0, offset, offset + (offset === offsets[2] ? 17 : buffer.length));
-  };
-  assert.ok((await readAll({ listedSize: content.length, give })).equals(content));
-  assert.ok(offsets.length < 100, `${offsets.length} requests were sent`);
+  for (const short of [0, 2]) {
+    const offsets: number[] = [];
+    const give = (buffer: Buffer, offset: number) => {
+      offsets.push(offset);
+      return content.copy(buffer, 0, offset, offset + (offset === offsets[short] ? 17 : buffer.length));
+    };
+    assert.ok((await readAll({ listedSize: content.length, give })).equals(content));
+    assert.ok(offsets.length < 100, `${offsets.length} requests were sent`);
+  }
 });
 
 test("a log that grows at every request is read up to the size that it has had meanwhile", async () => {

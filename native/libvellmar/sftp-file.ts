@@ -110,8 +110,9 @@ export class SftpFile {
       this.#ahead = [];
       this.#offset = end;
       // Many servers give only so much at once. Asked for more, they would send what lies ahead again and again. A single
-      // shorter block tells nothing: some end one wherever their own buffer does.
-      if (!this.#hasGrown || this.#mostAtOnce >= MIN_REQUEST_SIZE) this.#requestSize = this.#mostAtOnce;
+      // shorter block tells nothing, nor does the first one: some end one wherever their own buffer does.
+      const isKnown = offset > 0 && (!this.#hasGrown || this.#mostAtOnce >= MIN_REQUEST_SIZE);
+      if (isKnown) this.#requestSize = this.#mostAtOnce;
     }
     this.#lent.push(block);
     return block;
