@@ -35,12 +35,13 @@ test("an address line gives the address, the user, the port and the protocol", (
   assert.equal(parseQuickConnectHost("db1", { parseAsSsh: true }).telnet_config, null);
 });
 
-test("Mosh is the default of a host unless the host or its group has a host chain", () => {
+test("Mosh is the default of a host unless it is reached through others", () => {
   const ssh_config = { use_mosh: true };
   const group = { ssh_config: { host_chain: { hosts_chain: [{ local_id: 1, address: "hop" }] } } };
-  const hosts = [{ ssh_config }, { ssh_config, group }, { telnet_config: {} }, {}];
+  const hop = { ssh_config, group, local_id: 1 };
+  const hosts = [{ ssh_config }, { ssh_config, group }, hop, { telnet_config: {} }, {}];
   assert.deepEqual(
     hosts.map((fields) => getHostDefaultConnectAction(new Host(fields as never))),
-    ["mosh", null, "telnet", null],
+    ["mosh", null, "mosh", "telnet", null],
   );
 });

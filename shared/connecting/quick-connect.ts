@@ -1,3 +1,4 @@
+import { withConnectionPath } from "../records/connection-path.ts";
 import { Host } from "../records/host.ts";
 import type { Protocol } from "../records/protocols.ts";
 
@@ -37,6 +38,6 @@ function readWords(words: string[]): { positional: string[]; portText: string } 
 export function getHostDefaultConnectAction(host: Host): Protocol | null {
   const [action = null] = host.actions;
   if (Boolean(host.ssh_config) === Boolean(host.telnet_config)) return null;
-  const hasChain = Boolean(host.getMergedSshConfig().host_chain?.hosts_chain.length);
+  const hasChain = withConnectionPath(host, []).getHostChainCount() > 0;
   return action === "mosh" && hasChain ? null : action;
 }

@@ -126,6 +126,17 @@ test("a host's connection path follows its effective chain", () => {
   assert.deepEqual(withConnectionPath(host.clone({ group: null }), hosts).connectionPath, []);
 });
 
+test("a jump host is not reached through itself, nor through those behind it", () => {
+  const chain = { hosts_chain: [{ local_id: 1, address: "outer" }, { local_id: 2, address: "inner" }, {}] };
+  const group = { ssh_config: { host_chain: chain } };
+  const pathOf = (local_id: number | null, address: string) =>
+    withConnectionPath(new Host({ local_id, address, group }), []).connectionPath.map((hop) => hop.address);
+  assert.deepEqual(pathOf(1, "outer"), ["outer"]);
+  assert.deepEqual(pathOf(2, "inner"), ["outer", "inner"]);
+  // A host that is not saved is none of the chain's, not even of one whose entry has been lost.
+  for (const local_id of [3, null]) assert.deepEqual(pathOf(local_id, "db"), ["outer", "inner", "", "db"]);
+});
+
 test("group trees are walked level by level, and once, even in a loop", () => {
   const group = (local_id: number, parent?: number) =>
     new GroupWithChildren({ local_id, parent_group: parent ? { local_id: parent } : null });

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
 import type { Init } from "#shared/records/base-entity.ts";
+import { withConnectionPath } from "#shared/records/connection-path.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import {
   emptyKeyloomConnectionContext,
@@ -54,6 +55,25 @@ test("reaches a host through two others and a proxy, and leaves nobody logged in
   assert.deepEqual(new Set(stages), new Set(ports));
   assert.deepEqual(ends, ["disconnected", "disconnected"]);
   for (const { sshd } of [first, second, target]) await untilNobodyIsLoggedIn(sshd);
+});
+
+test("a jump host whose own group leads through it is logged in to once", async (t) => {
+  const { sshd, host } = await startTestHost(t);
+  const bastion = { ...host, local_id: 1 };
+  const group = { ssh_config: { host_chain: { hosts_chain: [bastion] } } };
+  const servers: number[] = [];
+  const { connection, ends } = testConnection(
+    t,
+    withConnectionPath(new Host({ ...bastion, group } as never), [bastion]),
+    {
+      hostVerifier(server, _result, _hash, _key, _type, answer) {
+        servers.push(server.port);
+        answer(true);
+      },
+    },
+  );
+  const { data } = await makeSshProvider(t).exec(connection, "echo there");
+  assert.deepEqual([data, servers, ends], ["there\n", [sshd.port], ["disconnected"]]);
 });
 
 test("a login that a proxy refuses is not one to repeat", async (t) => {
