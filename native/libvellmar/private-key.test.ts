@@ -5,7 +5,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { WireReader } from "./key-reader.ts";
+import { validatePrivateKeyFormat, WireReader } from "./key-reader.ts";
 import { checkPrivateKeyEncryptedWithPassword, openPrivateKey } from "./private-key.ts";
 import { pack } from "./wire-format.ts";
 
@@ -35,6 +35,11 @@ test("opens keys of every type, form and cipher, with the right passphrase only"
       const key = await openPrivateKey(windowsText, passphrase);
       assert.equal(key.publicKey.toString("base64"), publicKey, label);
       assert.ok(key.sign, label);
+      // A field of one line makes blanks of the line breaks. Header lines do not survive that, and a form says so.
+      const pasted = text.replaceAll("\n", " ");
+      assert.equal(validatePrivateKeyFormat(pasted), !text.includes("DEK-Info:"), label);
+      if (validatePrivateKeyFormat(pasted))
+        assert.deepEqual((await openPrivateKey(pasted, passphrase)).publicKey, key.publicKey, label);
       if (passphrase === "") continue;
       assert.equal(await checkPrivateKeyEncryptedWithPassword(text, passphrase), true, label);
       assert.equal(await checkPrivateKeyEncryptedWithPassword(text, "wrong"), false, label);

@@ -48,13 +48,17 @@ export async function checkPrivateKeyEncryptedWithPassword(
 }
 
 async function readPrivateKey(text: string, passphrase: string): Promise<PrivateKey> {
-  const frame = /-----BEGIN ((?:[A-Z]+ )?PRIVATE KEY)-----[\s\S]*?-----END \1-----/.exec(text);
+  const frame = /-----BEGIN ((?:[A-Z]+ )?PRIVATE KEY)-----([\s\S]*?)-----END \1-----/.exec(text);
   if (!frame) throw new Error("This is no private key");
-  const lines = frame[0].split(/\r\n?|\n/).map((line) => line.trim());
-  if (frame[1] === "OPENSSH PRIVATE KEY") {
-    return readOpenSshKey(Buffer.from(lines.slice(1, -1).join(""), "base64"), passphrase);
-  }
-  return fromKeyObject(createPrivateKey({ key: lines.join("\n"), passphrase }));
+  const [, label = "", content = ""] = frame;
+  if (label === "OPENSSH PRIVATE KEY") return readOpenSshKey(Buffer.from(content, "base64"), passphrase);
+  // OpenSSL wants short lines, but a key that was pasted from a field of one line has blanks instead of line breaks.
+  // Only header lines, which name the cipher, can not be told apart without them.
+  const lines = content.includes(":")
+    ? content.split(/\r\n?|\n/).map((line) => line.trim())
+    : ["", ...(content.replace(/\s+/g, "").match(/.{1,64}/g) ?? []), ""];
+  const key = `-----BEGIN ${label}-----${lines.join("\n")}-----END ${label}-----`;
+  return fromKeyObject(createPrivateKey({ key, passphrase }));
 }
 
 async function readOpenSshKey(bytes: Buffer, passphrase: string): Promise<PrivateKey> {
