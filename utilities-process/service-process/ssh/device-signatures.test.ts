@@ -4,9 +4,12 @@ import { generate } from "#native/libfido2/generate.ts";
 import { sign } from "#native/libfido2/sign.ts";
 import { convertSkKeyInfoToSshKey } from "#native/libvellmar/key-writer.ts";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
+import { hardwareKeyEntry } from "#shared/connecting/key-selection.ts";
+import { HardwareKey, WINDOWS_HELLO_STORAGE_NAME } from "#shared/records/hardware-key.ts";
 import { SoftwareFidoDevice } from "#testing/software-fido-device.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { openShell } from "#testing/test-shell.ts";
+import { DeviceSignatures } from "./device-signatures.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
 
 const PIN = "1234";
@@ -24,10 +27,11 @@ async function startKeyedHost(t: TestContext) {
   const provider = makeSshProvider(t, {
     securityKeys: { fido2Sign: async (info) => (await sign(info)).data, removeSign: async () => {} },
   });
-  const host = testHost(sshd.port, { identity: { ssh_key: { private_key: key.private_key } } });
+  const identity = { ssh_key: { private_key: key.private_key } };
+  const host = testHost(sshd.port, { identity, agent_forwarding: true });
   const connect = (answers: Partial<ConnectionDelegate>) =>
     openShell(provider, testConnection(t, host, answers).connection);
-  return { device, connect };
+  return { device, connect, port: sshd.port };
 }
 
 test("a security key is asked for until it signs, and says what was wrong", async (t) => {
@@ -75,4 +79,22 @@ test("a login can go on without its security key, and must once that is blocked"
     },
   });
   assert.deepEqual(reasons, ["The device was blocked by too many wrong pin codes. It must be reset."]);
+});
+
+test("programs on the host go on without a key that has to ask, because nobody is asked after the login", async (t) => {
+  const { device, connect, port } = await startKeyedHost(t);
+  const pins = [PIN];
+  const opening = connect({ requestPIN: (answer) => pins.length > 0 && answer(pins.pop()!) });
+  await device.touch();
+  const open = await opening;
+  const options = "-o BatchMode=yes -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null";
+  open.sendData(`ssh -p ${port} ${options} 127.0.0.1; echo "[over $?]"\r`);
+  await open.waitFor("[over 255]");
+  assert.match(open.output, /agent refused operation/);
+
+  const { connection } = testConnection(t, testHost(port), { requestSignature: () => new Promise(() => {}) });
+  const noDevices = { fido2Sign: async () => new Uint8Array(), removeSign: async () => {} };
+  const key = hardwareKeyEntry(new HardwareKey({ storage: WINDOWS_HELLO_STORAGE_NAME }));
+  const signatures = new DeviceSignatures(connection, "regular", noDevices);
+  assert.equal((await signatures.sign(key, Buffer.from("data"), { isLogin: false })).length, 0);
 });

@@ -8,6 +8,12 @@ import { CancelledByUser } from "#shared/fido/errors.ts";
 import { explainFidoFailure, WRONG_PIN } from "#shared/fido/explain-failure.ts";
 import type { SecurityKeySigner } from "./ssh-services.ts";
 
+/**
+ * A connection asks its user nothing once the session is open. A program on the host, such as `ssh`, has to be refused
+ * then, or it would wait for ever instead of trying another way to log in.
+ */
+const ONLY_DURING_LOGIN = "The key can ask for its PIN or a fingerprint only during the login";
+
 /** Requests the signatures for one connection that a device or the platform has to make. */
 export class DeviceSignatures {
   #connection: Connection;
@@ -30,7 +36,7 @@ export class DeviceSignatures {
   async sign(key: KeyEntry, data: Uint8Array, { isLogin }: { isLogin: boolean }): Promise<Uint8Array> {
     try {
       return await (key.hardwareKey
-        ? this.#askPlatform(key.hardwareKey, data)
+        ? this.#askPlatform(key.hardwareKey, data, isLogin)
         : this.#askSecurityKey(key, data, isLogin));
     } catch (error) {
       this.#logger.warning(failureOf(error).message);
@@ -46,7 +52,9 @@ export class DeviceSignatures {
   #askPlatform(
     { public_key, storage, credentialId }: NonNullable<KeyEntry["hardwareKey"]>,
     data: Uint8Array,
+    isLogin: boolean,
   ): Promise<Uint8Array> {
+    if (!isLogin) throw new Error(ONLY_DURING_LOGIN);
     this.#logger.user("Requesting Biometric key usage");
     const options = { flow: this.#flow };
     return this.#connection.delegate.requestSignature(public_key, storage, credentialId ?? "", data, options);
@@ -59,6 +67,7 @@ export class DeviceSignatures {
       this.#logger.warning("Skipping a publickey authentication attempt");
       return new Uint8Array();
     }
+    if (!isLogin && securityKey.flags & PIN_REQUIRED) throw new Error(ONLY_DURING_LOGIN);
     const info = { ...securityKey, publicKey: `${type} ${publicKey.toString("base64")}`, data };
     let refusal: string | undefined;
     while (true) {
