@@ -13,6 +13,8 @@ export interface ForwardingRule {
   hostPort: number;
   /** Called with the reason when the server cannot connect to the target. */
   onUnreachable?(reason: string): void;
+  /** Called with the target when the server does not allow connections to it. */
+  onForbidden?(target: string): void;
 }
 
 /** A port that is open until it is closed, or the connection behind it has ended. */
@@ -27,7 +29,7 @@ export interface Forward {
 export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<Forward> {
   return listen(rule, async (socket) => {
     try {
-      join(socket, await openChannel(client, socket, rule.host, rule.hostPort));
+      join(socket, await openChannel(client, rule, socket, rule.host, rule.hostPort));
     } catch (error) {
       rule.onUnreachable?.(explainRefusal(error));
       throw error;
@@ -38,10 +40,10 @@ export function forwardLocalPort(client: Client, rule: ForwardingRule): Promise<
 /** Listens locally as a SOCKS proxy: each client names the host that it wants to reach from the server's side. */
 export function forwardDynamicPort(
   client: Client,
-  rule: Pick<ForwardingRule, "bindAddress" | "port">,
+  rule: Omit<ForwardingRule, "host" | "hostPort">,
 ): Promise<Forward> {
   return listen(rule, async (socket) => {
-    const channel = await acceptSocks(socket, (host, port) => openChannel(client, socket, host, port));
+    const channel = await acceptSocks(socket, (host, port) => openChannel(client, rule, socket, host, port));
     if (channel) join(socket, channel);
   });
 }
@@ -128,11 +130,19 @@ function startListening(server: Server, port: number, address: string): Promise<
   });
 }
 
-function openChannel(client: Client, { remoteAddress, remotePort }: Socket, host: string, port: number) {
+function openChannel(
+  client: Client,
+  { onForbidden }: Pick<ForwardingRule, "onForbidden">,
+  { remoteAddress, remotePort }: Socket,
+  host: string,
+  port: number,
+) {
   return new Promise<ClientChannel>((resolve, reject) =>
-    client.forwardOut(remoteAddress ?? "127.0.0.1", remotePort ?? 0, host, port, (error, channel) =>
-      error ? reject(error) : resolve(channel),
-    ),
+    client.forwardOut(remoteAddress ?? "127.0.0.1", remotePort ?? 0, host, port, (error, channel) => {
+      if (!error) return resolve(channel);
+      if ((error as ChannelError).reason === NOT_ALLOWED) onForbidden?.(`${host}:${port}`);
+      reject(error);
+    }),
   );
 }
 

@@ -258,7 +258,7 @@ export class SshClient {
     return this.#keepForward(forwardRemotePort(this.#client, rule));
   }
 
-  dynamicPortForwarding(rule: Pick<ForwardingRule, "bindAddress" | "port">): Promise<Forward> {
+  dynamicPortForwarding(rule: Omit<ForwardingRule, "host" | "hostPort">): Promise<Forward> {
     return this.#keepForward(forwardDynamicPort(this.#client, rule));
   }
 

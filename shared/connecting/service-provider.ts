@@ -101,6 +101,8 @@ export interface PortForwardingCallbacks {
   onStopped(): void;
   /** A client has used a local forward, but its target was unreachable. Only called in the provider's process. */
   onUnreachable?(reason: string): void;
+  /** A client has used a local or dynamic forward, but the server does not allow connections to that target. */
+  onForbidden?(target: string): void;
 }
 
 export interface PortForwardingHandle {

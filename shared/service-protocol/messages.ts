@@ -58,6 +58,7 @@ export interface HostPayloads {
   "shell.onFinished": { shellId: string };
   "portForwarding.onStarted": { portForwardingId: string; bindAddress: string; bindPort: number };
   "portForwarding.onStopped": { portForwardingId: string };
+  "portForwarding.onForbidden": { portForwardingId: string; target: string };
   "fs.onReady": { fsId: string; channelId: string };
   "fs.onFinished": { fsId: string };
   /** The last message about a connection: its end is reported and its log is on disk. */

@@ -253,6 +253,8 @@ export class OutOfProcessServiceClient implements ServiceProvider {
         ?.onStarted(this.#portForwardingHandle(portForwardingId, bound)),
     "portForwarding.onStopped": ({ portForwardingId }) =>
       this.#portForwardings.take(portForwardingId)?.onStopped(),
+    "portForwarding.onForbidden": ({ portForwardingId, target }) =>
+      this.#portForwardings.get(portForwardingId)?.onForbidden?.(target),
     "fs.onReady": ({ fsId, channelId }) =>
       this.#fileSystems.get(fsId)?.onReady({ id: channelId, end: () => this.#send("fs.end", { fsId }) }),
     "fs.onFinished": ({ fsId }) => this.#fileSystems.take(fsId)?.onFinished(),

@@ -166,6 +166,7 @@ export class ServiceProcessServer {
             });
           },
           onStopped: () => this.#send("portForwarding.onStopped", { portForwardingId }),
+          onForbidden: (target) => this.#send("portForwarding.onForbidden", { portForwardingId, target }),
         });
       } finally {
         this.#portForwardings.delete(portForwardingId);

@@ -194,6 +194,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         host: rule.host?.trim() ?? "",
         hostPort: rule.hostPort ?? 0,
         onUnreachable: callbacks.onUnreachable,
+        onForbidden: callbacks.onForbidden,
       };
       const forward = await login.open((client) => client[`${type}PortForwarding`](target));
       callbacks.onStarted({

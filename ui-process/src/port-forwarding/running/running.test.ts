@@ -103,6 +103,29 @@ test("starting and stopping tunnels", async (t) => {
     assert.ok(await web.throughPort(main.port));
   });
 
+  await t.test("a rule whose server forbids its connections runs, and says once why they fail", async () => {
+    const strict = await startServerWithKey(t, page, ["AllowTcpForwarding no"]);
+    await trustServer(page, strict.sshd);
+    const through = await strict.saveHost("forbidding");
+    const notices = page.getByRole("alert").filter({ hasText: "Forwarding refused: " });
+    const cases = [
+      ["to one target", "Local Rule", web.throughPort],
+      ["to any target", "Dynamic Rule", web.throughProxy],
+    ] as const;
+    for (const [label, pf_type, download] of cases) {
+      const { port } = await saveRule(page, label, through, { ...toWeb, pf_type });
+      await startRule(page, label);
+      await assert.rejects(download(port));
+      const reason = `The server does not forward connections to 127.0.0.1:${web.port}`;
+      await notices.filter({ hasText: label }).getByText(reason).waitFor();
+      await assert.rejects(download(port));
+      assert.equal(await notices.count(), 1);
+      await notices.getByRole("button").click();
+      await notices.waitFor({ state: "detached" });
+      await stop(label);
+    }
+  });
+
   await t.test("a rule that is edited while it runs still shows the port that is open", async () => {
     const edited = await freePort();
     const { port, ...rule } = main;

@@ -10,6 +10,8 @@ export interface Tunnel {
   rule: string;
   /** Resolves to the reason when the tunnel is over, whoever ended it. */
   ended: Promise<string>;
+  /** Resolves to the first target to which the server allows no connections, if there is one. */
+  forbidden: Promise<string>;
   /** From now on a failure is only reported through `ended`, and no longer to the connection flow. */
   leaveFlow(): void;
   /** Closes the port, its open connections and the SSH connection. */
@@ -26,6 +28,7 @@ export function openTunnel(
 ): Promise<Tunnel> {
   const opened = Promise.withResolvers<Tunnel>();
   const ended = Promise.withResolvers<string>();
+  const forbidden = Promise.withResolvers<string>();
   let isInFlow = true;
   let failureMessage: string | undefined;
   const delegate = extendDelegate(connection.delegate, {
@@ -37,6 +40,7 @@ export function openTunnel(
   const tunnel: Tunnel = {
     rule: rule.rule,
     ended: ended.promise,
+    forbidden: forbidden.promise,
     leaveFlow() {
       isInFlow = false;
     },
@@ -53,6 +57,7 @@ export function openTunnel(
     .portForwarding(connection.clone({ delegate }), forwarding, {
       onStarted: () => opened.resolve(tunnel),
       onStopped() {},
+      onForbidden: forbidden.resolve,
     })
     .then(() => {
       const isKnown = failureMessage !== undefined || connection.signal.aborted;

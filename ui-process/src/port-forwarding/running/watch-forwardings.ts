@@ -30,6 +30,14 @@ export function* keepTunnel(localId: number, tunnel: Tunnel): Workflow {
   yield* put(forwardingConnected({ localId, openRule: tunnel.rule }));
   yield* put(savePortForwardingRuleInteraction.request({ localId, date: new Date() }));
 
+  // Without this, the rule would look as if it worked, while each connection to it is closed at once.
+  const forbidden = yield* call(() => Promise.race([tunnel.forbidden, tunnel.ended.then(() => undefined)]));
+  if (forbidden && tunnels.get(localId) === tunnel) {
+    const rule = yield* select(ruleByIdSelector, localId);
+    const reason = `The server does not forward connections to ${forbidden}.`;
+    yield* put(failureNotice(`Forwarding refused: ${rule?.displayLabel}`, reason));
+  }
+
   const reason = yield* call(() => tunnel.ended);
   if (tunnels.get(localId) === tunnel) yield* reportEnd(localId, reason);
 }
