@@ -121,7 +121,7 @@ export async function startCloudService(options: CloudServiceOptions): Promise<C
   if (options.heldAddress) server.emit("listening");
   else await once(server.listen(options.port ?? 0, "127.0.0.1"), "listening");
   const address = options.heldAddress ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  links.address = options.publicAddress ?? address;
+  links.address = (options.publicAddress ?? address).replace(/\/+$/, "");
   parts.presignedAddresses.address = links.address;
   parts.messages.asksForSurvey = !options.heldAddress;
   const removeExpired = () => {

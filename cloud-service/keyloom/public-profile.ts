@@ -9,7 +9,7 @@ export const KEYLOOM_PATH = "/keyloom";
 
 /** The base address of public profiles. */
 export const keyloomSiteOf = ({ links }: ServiceParts): string =>
-  endpoints.keyloomSite || links.address.replace(/\/+$/, "") + KEYLOOM_PATH;
+  endpoints.keyloomSite || links.address + KEYLOOM_PATH;
 
 /** Serves "/keyloom/<name>" and "/keyloom/<name>/<type>" to anybody: as a page to a browser, else as plain lines. */
 export function servePublicProfile(
