@@ -4,7 +4,7 @@
  */
 export const logTables = `
   CREATE TABLE IF NOT EXISTS logs (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    id INTEGER PRIMARY KEY,
     history_id INTEGER NOT NULL UNIQUE REFERENCES history ON DELETE CASCADE,
     state TEXT NOT NULL,
     size INTEGER NOT NULL,

@@ -9,6 +9,7 @@ import { forbidden, notFound, type Rights } from "../rights.ts";
 import { nextRevision } from "../sync/history-revision.ts";
 import { describeLog, type LogRow } from "../sync/log-row.ts";
 import type { Place } from "../sync/reach.ts";
+import { drawId } from "../sync/record-ids.ts";
 import { Refused } from "../web/refused.ts";
 import type { LogParts, StoredPart } from "./log-parts.ts";
 import { type Permit, type PresignedAddresses, WHOLE_LOG } from "./presigned-addresses.ts";
@@ -56,11 +57,12 @@ export class Logs {
       if (former && !isRepeated) this.#database.run("DELETE FROM log_parts WHERE log_id = ?", former.id);
       const state = isRepeated ? former.state : "started";
       const log = this.#database.get(
-        `INSERT INTO logs (history_id, state, size, checksum, disconnected_at, comment, started_at, revision)
-         VALUES (?, ?, ?, ?, ?, ?, ?, 0) ON CONFLICT DO UPDATE SET state = excluded.state, size = excluded.size,
+        `INSERT INTO logs (id, history_id, state, size, checksum, disconnected_at, comment, started_at, revision)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0) ON CONFLICT DO UPDATE SET state = excluded.state, size = excluded.size,
          checksum = excluded.checksum, disconnected_at = excluded.disconnected_at, started_at = excluded.started_at,
          comment = coalesce(excluded.comment, comment) RETURNING *`,
-        ...[history_connection, state, size, checksum, disconnected_at, bookmark_comment ?? null, Date.now()],
+        ...[drawId(this.#database), history_connection, state, size, checksum, disconnected_at],
+        ...[bookmark_comment ?? null, Date.now()],
       ) as LogRow;
       if (state === "complete" && log.comment !== former?.comment) this.#publish(log, access, session);
       return describeLog(log);

@@ -12,3 +12,14 @@ export const currentRevision = (database: CloudDatabase): number =>
 
 export const nextRevision = (database: CloudDatabase): number =>
   database.get(`${countRevision} RETURNING last`)!.last;
+
+/** Call it at each start. In the gap lie the revisions that only a later state has given, if this one was put back. */
+export function noteRevisionGap(database: CloudDatabase): void {
+  database.transaction(() => {
+    const after = currentRevision(database);
+    database.run("INSERT INTO history_revision_gaps VALUES (?, ?)", after, nextRevision(database));
+  });
+}
+
+export const isLostRevision = (database: CloudDatabase, revision: number): boolean =>
+  Boolean(database.get("SELECT 1 FROM history_revision_gaps WHERE after < ?1 AND before > ?1", revision));

@@ -1,5 +1,6 @@
 import type { DatabaseSync } from "node:sqlite";
 import { hasColumn } from "./has-column.ts";
+import { countRevision } from "./history-revision.ts";
 
 /**
  * An item belongs to its vault, or without one to the account that made it. A deleted item keeps its row, without a
@@ -12,14 +13,16 @@ const historyTables = `
   CREATE INDEX IF NOT EXISTS history_devices ON history (vault_id, device_id);
   CREATE TABLE IF NOT EXISTS history_revision (last INTEGER NOT NULL) STRICT;
   INSERT INTO history_revision SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM history_revision);
+  CREATE TABLE IF NOT EXISTS history_revision_gaps (after INTEGER PRIMARY KEY, before INTEGER NOT NULL) STRICT;
   CREATE TABLE IF NOT EXISTS gone_history (
     id INTEGER PRIMARY KEY,
     vault_id INTEGER NOT NULL,
     revision INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS gone_history_of_vault ON gone_history (vault_id, revision);
-  CREATE TRIGGER IF NOT EXISTS remember_gone_history AFTER DELETE ON history WHEN old.vault_id IS NOT NULL BEGIN
-    UPDATE history_revision SET last = last + 1;
+  DROP TRIGGER IF EXISTS remember_gone_history;
+  CREATE TRIGGER remember_gone_history AFTER DELETE ON history WHEN old.vault_id IS NOT NULL BEGIN
+    ${countRevision};
     INSERT INTO gone_history SELECT old.id, old.vault_id, last FROM history_revision;
   END;
   CREATE TABLE IF NOT EXISTS history_access (
@@ -39,7 +42,7 @@ const historyTables = `
 export function createHistoryTables(connection: DatabaseSync): void {
   connection.exec(`
     CREATE TABLE IF NOT EXISTS history (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      id INTEGER PRIMARY KEY,
       account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
       device_id INTEGER NOT NULL,
       local_id INTEGER,

@@ -3,9 +3,10 @@ import type { Session, Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
 import { forbidden, type Rights } from "../rights.ts";
-import { currentRevision, nextRevision } from "./history-revision.ts";
+import { currentRevision, isLostRevision, nextRevision, noteRevisionGap } from "./history-revision.ts";
 import { describeLog, type LogRow } from "./log-row.ts";
 import { Reach } from "./reach.ts";
+import { drawId } from "./record-ids.ts";
 
 type Item = BodyOf<"syncHistory">["historyconnection_set"][number];
 
@@ -31,6 +32,7 @@ export class History {
   constructor(parts: HistoryParts) {
     this.#parts = parts;
     this.#database = parts.database;
+    noteRevisionGap(this.#database);
   }
 
   sync(session: Session, body: BodyOf<"syncHistory">): AnswerOf<"syncHistory"> {
@@ -40,7 +42,9 @@ export class History {
       for (const item of body.historyconnection_set) this.#save(session, reach, item);
       for (const id of body.delete_historyconnection_set) this.#delete(session, reach, id);
       this.#noteAccess(reach);
-      return this.#answer(session, typeof body.revision === "number" ? body.revision : 0);
+      const since = typeof body.revision === "number" ? body.revision : 0;
+      const isLost = isLostRevision(this.#database, since);
+      return { ...this.#answer(session, isLost ? 0 : since), is_whole: isLost };
     });
   }
 
@@ -59,9 +63,9 @@ export class History {
     if (isKnown) return;
     // An item whose response was lost is sent again and must not be stored twice.
     this.#database.run(
-      `INSERT INTO history (account_id, vault_id, device_id, local_id, timestamp, host, revision, body)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET revision = excluded.revision`,
-      ...[account.id, vaultId, deviceId, local_id ?? null, item.timestamp, ...values],
+      `INSERT INTO history (id, account_id, vault_id, device_id, local_id, timestamp, host, revision, body)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET revision = excluded.revision`,
+      ...[drawId(this.#database), account.id, vaultId, deviceId, local_id ?? null, item.timestamp, ...values],
     );
   }
 

@@ -202,6 +202,8 @@ export const historyAnswer = z.object({
   deleted_log_set: z.array(serverId),
   device_set: z.array(z.looseObject({ id: serverId })),
   revision: z.unknown(),
+  /** The device has seen a later state of the service, which was put back. What this answer lacks is lost there. */
+  is_whole: z.boolean().optional(),
 });
 
 /** The encrypted comment of a bookmark. */

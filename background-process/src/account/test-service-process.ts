@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { CloudMail, CloudServiceMessage } from "#shared/cloud/service-process.ts";
@@ -29,6 +30,19 @@ export class ServiceProcess {
     this.#process = fork(script, ["--data", this.folder, "--port", URL.parse(this.address)?.port ?? "0"]);
     const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];
     if ("address" in message) this.address = message.address;
+  }
+
+  /** Returns what puts the service back to its present state. */
+  async backUp(test: Pick<TestContext, "after">): Promise<() => Promise<void>> {
+    const backup = temporaryFolder(test);
+    const copy = async (from: string, to: string) => {
+      await this.kill();
+      rmSync(to, { recursive: true });
+      cpSync(from, to, { recursive: true });
+      await this.restart();
+    };
+    await copy(this.folder, backup);
+    return () => copy(backup, this.folder);
   }
 
   readMails(): CloudMail[] {

@@ -5,7 +5,7 @@ import type { Database } from "../storage/database/database.ts";
 import type { Reference } from "../storage/reference.ts";
 import { Bookmarks, type ReadableBookmark, type UnsyncedBookmarks } from "./bookmarks.ts";
 import { HistoryChanges } from "./history-changes.ts";
-import { type HistoryRow, type StoredHistoryRow, sessionLogOf } from "./history-row.ts";
+import { type HistoryRow, type StoredHistoryRow, sessionLogOf, toUnsent } from "./history-row.ts";
 import { HistoryRowCryptor } from "./history-row-cryptor.ts";
 import { type HistorySyncResult, SYNC_VERSION, saveSyncResult } from "./history-sync-result.ts";
 import { type Bookmark, type HistoryTables, type LogSetRecord, openHistoryTables } from "./history-tables.ts";
@@ -128,13 +128,7 @@ export class HistoryRepository {
       activities.clear();
       for (const table of Object.values(others)) table.clear();
       others.bookmarks.putAll(comments);
-      activities.putAll(
-        own.map(({ id: _, ...row }) => ({
-          ...row,
-          status: "CREATE_FAILED",
-          log_status: row.log_status && row.log_status !== "WRITING" ? "UPLOAD_FAILED" : row.log_status,
-        })),
-      );
+      activities.putAll(own.map(toUnsent));
     });
     this.#dates = undefined;
     this.changes.reset();

@@ -59,6 +59,16 @@ export interface HistoryRow {
 /** A row as it is stored on disk. */
 export type StoredHistoryRow = Omit<HistoryRow, Unsealed> & { command: string; session_log_data?: string };
 
+/** The entry as one that no service has yet. A recording that is still here is sent anew. */
+export function toUnsent({ id: _, ...row }: StoredHistoryRow): StoredHistoryRow {
+  const { log_status } = row;
+  return {
+    ...row,
+    status: "CREATE_FAILED",
+    log_status: log_status && log_status !== "WRITING" ? "UPLOAD_FAILED" : log_status,
+  };
+}
+
 /** The connection's session log, from whichever of the two fields holds it. */
 export function sessionLogOf({ session_log_data, command }: HistoryRow): SessionLogData | undefined {
   return session_log_data ?? command.session_log_data;

@@ -1,7 +1,8 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { Bookmarks, ReadableBookmark } from "./bookmarks.ts";
-import type { HistoryRow, StoredHistoryRow } from "./history-row.ts";
+import { type HistoryRow, type StoredHistoryRow, toUnsent } from "./history-row.ts";
 import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
+import type { ReceivedHistoryItem } from "./history-wire.ts";
 import { syncedLogStatus } from "./log-status.ts";
 
 /** Stored with every response. A lower or missing number makes the server send everything again. */
@@ -10,6 +11,10 @@ export const SYNC_VERSION = 1;
 /** The server's decrypted response in one exchange. */
 export interface HistorySyncResult {
   created: HistoryRow[];
+  /** All entries in the response by their ids, also the unreadable ones. */
+  named: ReadonlyMap<number, ReceivedHistoryItem>;
+  /** After the server was put back to an older state. What the response lacks is lost there. */
+  isWhole: boolean;
   /** Server ids of history rows. */
   deleted: number[];
   hostInteractions: HostInteraction[];
@@ -30,20 +35,13 @@ interface RowTools {
 /** Writes the response to the tables in one transaction. */
 export function saveSyncResult(
   result: HistorySyncResult & { syncVersionUpgrade: boolean },
-  { activities, hostInteractions, syncState, logSet, deviceSet }: HistoryTables,
+  { activities, hostInteractions, syncState, logSet, deviceSet, bookmarks: comments }: HistoryTables,
   bookmarks: Bookmarks,
   { encrypt, removeLogData }: RowTools,
 ): void {
   // The server resends everything. Unsent and open rows are kept, because they have no other copy.
   if (result.syncVersionUpgrade) deleteRows(activities.getAll().filter(({ id, active }) => id && !active));
-  const deletedRows = activities.where("id", result.deleted);
-  const theirLogIds = logSet.where("history_connection", result.deleted).map(({ id }) => id);
-  deleteRows(deletedRows);
-  logSet.delete(theirLogIds);
-  bookmarks.forget(
-    theirLogIds,
-    deletedRows.map(({ local_id }) => local_id!),
-  );
+  deleteEntries(result.deleted);
 
   const formerLogs = logSet.getMany(result.deletedLogSet);
   removeLogData(
@@ -53,6 +51,8 @@ export function saveSyncResult(
     ),
   );
   logSet.delete(result.deletedLogSet);
+
+  takeBack(findLost());
   logSet.putAll(result.logSet);
 
   for (const row of result.created) saveRow(row);
@@ -86,10 +86,59 @@ export function saveSyncResult(
     activities.delete(rows.map(({ local_id }) => local_id!));
   }
 
-  function saveRow({ local_id, ...received }: HistoryRow): void {
+  function deleteEntries(ids: readonly number[]): void {
+    const rows = activities.where("id", ids);
+    const theirLogIds = logSet.where("history_connection", ids).map(({ id }) => id);
+    deleteRows(rows);
+    logSet.delete(theirLogIds);
+    bookmarks.forget(
+      theirLogIds,
+      rows.map(({ local_id }) => local_id!),
+    );
+  }
+
+  /**
+   * A server that was put back from a backup has lost what has come since. It may have given an entry's id to another
+   * one, or a whole response lacks the entry or its log.
+   */
+  function findLost(): StoredHistoryRow[] {
+    const { named, isWhole } = result;
+    const kept = new Set(result.logSet.map((log) => log.history_connection));
+    const logs = isWhole ? logSet.getAll().map((log) => log.history_connection) : [];
+    const withoutLog = new Set(logs.filter((id) => !kept.has(id)));
+    const rows = isWhole ? activities.getAll().filter(({ id }) => id) : activities.where("id", named.keys());
+    return rows.filter((row) => !isNamed(row) || withoutLog.has(row.id!));
+  }
+
+  /** Whether the response names this entry, and not another one with its id. */
+  function isNamed({ id, timestamp }: StoredHistoryRow): boolean {
+    const item = result.named.get(id!);
+    return item?.timestamp === timestamp && !findUnsent(item);
+  }
+
+  /** This device sends its own entries again. Those of others come again from their devices. */
+  function takeBack(lost: readonly StoredHistoryRow[]): void {
+    if (lost.length === 0) return;
+    const thisDevice = result.deviceSet.find((device) => Object(device).is_current)?.id;
+    const own = lost.filter(
+      (row) => row.session_log_data || (Object(row.device).id === thisDevice && !isNamed(row)),
+    );
+    const unsentComments = bookmarks.toUnsent(own);
+    deleteEntries(lost.map(({ id }) => id!));
+    activities.putAll(own.map(toUnsent));
+    comments.putAll(unsentComments);
+  }
+
+  /** Local ids are not unique: they may come from another device or from an erased database. */
+  function findUnsent({ local_id, timestamp }: Pick<ReceivedHistoryItem, "local_id" | "timestamp">) {
     const own = local_id ? activities.get(local_id) : undefined;
-    // Local ids are not unique: they may come from another device or from an erased database.
-    if (own && !own.id && own.timestamp === received.timestamp) {
+    return own && !own.id && own.timestamp === timestamp ? own : undefined;
+  }
+
+  function saveRow(row: HistoryRow): void {
+    const { local_id: _, ...received } = row;
+    const own = findUnsent(row);
+    if (own) {
       const { id, updated_at, created_at, encrypted_with, device, actor_id } = received;
       activities.put({
         ...own,

@@ -59,6 +59,8 @@ export class HistorySynchronizer {
     );
     return {
       created,
+      named: new Map(answer.historyconnection_set.map((item) => [item.id, item])),
+      isWhole: answer.is_whole === true,
       deleted: answer.deleted_historyconnection_set,
       hostInteractions: answer.hostinteraction_set.map(({ host, last_interacted_at }) => ({
         host_id: host,

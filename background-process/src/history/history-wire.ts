@@ -48,6 +48,8 @@ export interface HistorySyncResponse {
   deleted_log_set: number[];
   device_set: { id: number }[];
   revision?: unknown;
+  /** After the server was put back to an older state. What the response lacks is lost there. */
+  is_whole?: boolean;
 }
 
 /** The one call that the history exchange makes. It fails with an `HttpError`. */

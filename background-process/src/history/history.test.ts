@@ -332,3 +332,29 @@ test("a new account gets the comments on the recordings that this device holds",
     ],
   );
 });
+
+test("entries whose ids a restored server gives again go up once more, with their recordings", async (t) => {
+  const { store, logs } = await makeStore(t);
+  const { historyRepository } = store;
+  const end = (localIds: number[]) =>
+    historyRepository.deactivateHistoryElement({ localIds, prepareLog: true });
+  // Three terminals that were opened in one second.
+  const localIds = [1, 1.1, 1.2].map((number) => connect(store, logs, number));
+  end(localIds);
+  const peer = new HistoryPeer(9);
+  await sync(store, peer);
+  historyRepository.bulkSetLogStatus({ localIds, status: "UPLOAD_COMPLETE" });
+  const [, second] = historyRepository.getByLocalIds(localIds);
+  historyRepository.updateLogSet({ id: 50, history_connection: second!.id! });
+
+  peer.items.length = 1;
+  localIds.push(connect(store, logs, 4));
+  end(localIds.slice(3));
+  for (let run = 0; run < 4; run++) await sync(store, peer);
+  assert.deepEqual(historyRepository.getUnsynced().created, []);
+  const ids = historyRepository.getByLocalIds(localIds).map(({ id }) => id!);
+  assert.deepEqual(ids.toSorted(), [1, 2, 3, 4]);
+  assert.equal(peer.items.length, 4);
+  assert.deepEqual(statusesOf(store), ["UPLOAD_COMPLETE", ...Array(3).fill("UPLOAD_FAILED")]);
+  assert.deepEqual(historyRepository.getLogSet(), []);
+});

@@ -1,0 +1,66 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setBookmark, syncHistory } from "#shared/state/history.ts";
+import { runLogWorkflows, storeSession, upload } from "#testing/session-logs.ts";
+import { startTeam, Teammate } from "#testing/team.ts";
+import { ServiceProcess } from "../account/test-service-process.ts";
+
+const output = [Buffer.from("output")];
+const team = { vault: "Team" };
+
+test("a service put back from a backup gets again the sessions and recordings that it has lost", {
+  timeout: 120_000,
+}, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const { owner: ada, add } = await startTeam(t, service);
+  const bob = await add("bob");
+  for (const user of [ada, bob]) runLogWorkflows(t, user);
+
+  await storeSession(ada, "old", output, team);
+  await upload(ada, "old");
+  const { localId: open } = await storeSession(ada, "open", output, team);
+  ada.store.historyRepository.startSessionLogWriting([open]);
+  await ada.ask(syncHistory, undefined);
+  const putBack = await service.backUp(t);
+
+  ada.store.historyRepository.sessionLogFinishedWriting([open]);
+  await upload(ada, "open");
+  const { localId } = await storeSession(ada, "lost", output, team);
+  await ada.ask(setBookmark, { historyLocalId: localId, comment: "remember" });
+  await upload(ada, "lost");
+  await storeSession(ada, "personal", output);
+  await upload(ada, "personal");
+  await storeSession(bob, "of bob", output, team);
+  await upload(bob, "of bob");
+  await ada.ask(syncHistory, undefined);
+  await putBack();
+
+  for (const [user, name, ...lost] of [
+    [ada, "new of ada", "open", "lost", "personal"],
+    [bob, "new of bob", "of bob"],
+  ] as [Teammate, ...string[]][]) {
+    await storeSession(user, name!, output, team);
+    for (const label of [name!, ...lost]) await upload(user, label);
+  }
+  const laptop = await Teammate.signIn(t, service, ada.email);
+  for (const user of [ada, bob, laptop]) await user.ask(syncHistory, undefined);
+  const describe = ({ state, store }: Teammate) => {
+    const comments = store.historyRepository.getBookmarksMap();
+    return state.entities.histories
+      .map(({ label, log_status, local_id }) => [
+        label,
+        /UPLOAD_COMPLETE|SYNCHRONIZED/.test(log_status),
+        comments.get(local_id!),
+      ])
+      .sort();
+  };
+  const shared = ["lost", "new of ada", "new of bob", "of bob", "old", "open"].map((label) => [
+    label,
+    true,
+    label === "lost" ? "remember" : undefined,
+  ]);
+  assert.deepEqual(describe(bob), shared);
+  for (const device of [ada, laptop]) {
+    assert.deepEqual(describe(device), [...shared, ["personal", true, undefined]].sort());
+  }
+});
