@@ -136,7 +136,8 @@ export class CloudDatabase {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.#connection = new DatabaseSync(path, { timeout: 5000 });
     chmodSync(path, 0o600);
-    this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON");
+    // A table that is made anew must not take along what refers to it.
+    this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = OFF");
     const createTables = () => {
       this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables);
       createFormerAddressTables(this.#connection);
@@ -146,6 +147,7 @@ export class CloudDatabase {
     };
     try {
       this.transaction(() => takeOverOlderRecords(this.#connection, createTables));
+      this.#connection.exec("PRAGMA foreign_keys = ON");
     } catch (error) {
       this.close();
       throw error;

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { checksumOf, filesIn } from "#testing/session-logs.ts";
@@ -248,10 +249,10 @@ test("the rights to a vault's history and logs", async (t) => {
   );
 
   await t.test(
-    "a deleted item, account or vault takes its files along, and the readers are told",
+    "a deleted item or vault takes its files along, and the readers are told; an account takes only its own",
     async () => {
       const api = apiOf(viewer);
-      const [first, second] = [await addLog(apiOf(editor), keyId), await addLog(apiOf(editor), keyId)];
+      const [first, second] = [await addLog(apiOf(editor), keyId), await addLog(apiOf(maker), keyId)];
       const { revision } = await pull(api);
       const deleted = async () => (await pull(api, revision)).deleted_historyconnection_set;
       await untilEqual(storedFiles, 5);
@@ -262,8 +263,11 @@ test("the rights to a vault's history and logs", async (t) => {
 
       await apiOf(maker).resetPassword(maker.email);
       await followLatestLink(service, maker.email);
-      assert.ok((await deleted()).includes(log.itemId) && !(await deleted()).includes(second.itemId));
-      await untilEqual(storedFiles, 2);
+      await untilEqual(storedFiles, 3);
+      assert.deepEqual(await deleted(), [first.itemId]);
+      const item = (await pull(api)).historyconnection_set.find(({ id }) => id === second.itemId);
+      assert.equal(item?.actor_id, maker.userId);
+      assert.ok((await download(api, second.id)).equals(second.bytes));
 
       await apiOf(owner).deleteVault(vaultId!);
       assert.ok((await deleted()).includes(second.itemId));
@@ -364,29 +368,59 @@ test("the store of logs", async (t) => {
   });
 });
 
-test("a history that was kept by account is taken over with its revisions and vaults", (t) => {
+test("a history that was kept by account is taken over with its revisions, vaults and logs", (t) => {
   const folder = temporaryFolder(t);
-  const older = openDatabaseIn(folder);
-  for (const statement of [
-    "DROP TABLE logs",
-    "DROP TABLE history",
-    "DROP TABLE history_revision",
-    "ALTER TABLE accounts ADD COLUMN history_revision INTEGER NOT NULL DEFAULT 41",
-    "CREATE TABLE history (id INTEGER PRIMARY KEY, account_id, device_id, local_id, timestamp, host, revision, body)",
-    `INSERT INTO accounts (email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
-     VALUES ('a@b', 1, 0, '', '', '', '', '', '')`,
-    "INSERT INTO teams (owner_id, name) VALUES (1, 'Crew')",
-    "INSERT INTO vaults (id, team_id, name, is_default, key_id) VALUES (3, 1, 'Team', 1, 77)",
-    `INSERT INTO history (account_id, revision, body) VALUES (1, 40, '{"encrypted_with":77}'), (1, 41, '{}')`,
-  ]) {
-    older.run(statement);
-  }
+  openDatabaseIn(folder).close();
+  const older = new DatabaseSync(join(folder, "cloud.sqlite"), { enableForeignKeyConstraints: false });
+  older.exec(`
+    DROP TRIGGER remove_personal_history;
+    DROP TABLE history;
+    DROP TABLE history_revision;
+    ALTER TABLE accounts ADD COLUMN history_revision INTEGER NOT NULL DEFAULT 41;
+    CREATE TABLE history (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      device_id INTEGER NOT NULL,
+      local_id INTEGER,
+      timestamp TEXT NOT NULL,
+      host INTEGER,
+      revision INTEGER NOT NULL,
+      body TEXT,
+      UNIQUE (device_id, local_id, timestamp)
+    ) STRICT;
+    INSERT INTO accounts (email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
+      VALUES ('ada', 1, 0, '', '', '', '', '', ''), ('bob', 1, 0, '', '', '', '', '', '');
+    INSERT INTO teams (owner_id, name) VALUES (1, 'Crew');
+    INSERT INTO vaults (id, team_id, name, is_default, key_id) VALUES (3, 1, 'Team', 1, 77);
+    INSERT INTO history (account_id, device_id, timestamp, revision, body)
+      VALUES (2, 1, '', 40, '{"encrypted_with":77}'), (2, 1, '', 41, '{}');
+    INSERT INTO logs VALUES (1, 1, 'complete', 1, '', '', NULL, 0, 40), (2, 2, 'complete', 1, '', '', NULL, 0, 41);
+    INSERT INTO log_parts VALUES (1, 1, 1, '', 'of the vault'), (2, 1, 1, '', 'of bob');
+  `);
   older.close();
+  for (const _start of ["first", "second"]) {
+    const database = openDatabaseIn(folder);
+    const items = database.all(
+      "SELECT vault_id, file FROM history JOIN log_parts ON log_id = id ORDER BY id",
+    );
+    assert.deepEqual(
+      items.map(({ vault_id, file }) => [vault_id, file]),
+      [
+        [3, "of the vault"],
+        [null, "of bob"],
+      ],
+    );
+    assert.equal(database.get("SELECT last FROM history_revision")!.last, 41);
+    database.close();
+  }
   const database = openDatabaseIn(folder);
   t.after(() => database.close());
+  database.run("DELETE FROM accounts WHERE email = 'bob'");
   assert.deepEqual(
-    database.all("SELECT vault_id FROM history ORDER BY id").map((row) => row.vault_id),
-    [3, null],
+    { ...database.get("SELECT count(*) AS items, max(vault_id) AS vault FROM history") },
+    { items: 1, vault: 3 },
   );
-  assert.equal(database.get("SELECT last FROM history_revision")!.last, 41);
+  assert.equal(database.get("SELECT file FROM discarded_log_files")!.file, "of bob");
+  database.run("DELETE FROM accounts WHERE email = 'ada'");
+  assert.equal(database.get("SELECT count(*) AS count FROM log_parts")!.count, 0);
 });

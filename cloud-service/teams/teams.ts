@@ -140,7 +140,7 @@ export class Teams {
       database.run("UPDATE team_members SET account_id = ? WHERE account_id = ?", id, owner.id);
       database.run("UPDATE participants SET account_id = ? WHERE account_id = ?", id, owner.id);
       database.run("UPDATE teams SET owner_id = ? WHERE id = ?", id, team.id);
-      // Else the team's recordings would go together with the account that has made them.
+      // The team knows them by the other account now, and its history names who has connected.
       database.run(
         `UPDATE history SET account_id = ?
          WHERE account_id = ? AND vault_id IN (SELECT id FROM vaults WHERE team_id = ?)`,
