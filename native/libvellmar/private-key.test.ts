@@ -36,10 +36,13 @@ test("opens keys of every type, form and cipher, with the right passphrase only"
       assert.equal(key.publicKey.toString("base64"), publicKey, label);
       assert.ok(key.sign, label);
       // A field of one line makes blanks of the line breaks. Header lines do not survive that, and a form says so.
-      const pasted = text.replaceAll("\n", " ");
-      assert.equal(validatePrivateKeyFormat(pasted), !text.includes("DEK-Info:"), label);
-      if (validatePrivateKeyFormat(pasted))
-        assert.deepEqual((await openPrivateKey(pasted, passphrase)).publicKey, key.publicKey, label);
+      for (const lineBreak of [" ", "\n\n"]) {
+        const pasted = text.replaceAll("\n", lineBreak);
+        const isWhole = lineBreak !== " " || !text.includes("DEK-Info:");
+        assert.equal(validatePrivateKeyFormat(pasted), isWhole, label);
+        if (isWhole)
+          assert.deepEqual((await openPrivateKey(pasted, passphrase)).publicKey, key.publicKey, label);
+      }
       if (passphrase === "") continue;
       assert.equal(await checkPrivateKeyEncryptedWithPassword(text, passphrase), true, label);
       assert.equal(await checkPrivateKeyEncryptedWithPassword(text, "wrong"), false, label);

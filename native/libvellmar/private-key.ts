@@ -52,12 +52,18 @@ async function readPrivateKey(text: string, passphrase: string): Promise<Private
   if (!frame) throw new Error("This is no private key");
   const [, label = "", content = ""] = frame;
   if (label === "OPENSSH PRIVATE KEY") return readOpenSshKey(Buffer.from(content, "base64"), passphrase);
-  // OpenSSL wants short lines, but a key that was pasted from a field of one line has blanks instead of line breaks.
-  // Only header lines, which name the cipher, can not be told apart without them.
-  const lines = content.includes(":")
-    ? content.split(/\r\n?|\n/).map((line) => line.trim())
-    : ["", ...(content.replace(/\s+/g, "").match(/.{1,64}/g) ?? []), ""];
-  const key = `-----BEGIN ${label}-----${lines.join("\n")}-----END ${label}-----`;
+  // OpenSSL wants lines of 64 characters, but a key that was pasted from a field of one line, for example, has blanks
+  // instead of its line breaks.
+  const lines = content.split(/[\r\n]+/).map((line) => line.trim());
+  const isHeader = (line: string) => line.includes(":");
+  const data = lines.filter((line) => !isHeader(line)).join("");
+  const key = [
+    `-----BEGIN ${label}-----`,
+    ...lines.filter(isHeader),
+    "",
+    ...(data.replace(/\s+/g, "").match(/.{1,64}/g) ?? []),
+    `-----END ${label}-----`,
+  ].join("\n");
   return fromKeyObject(createPrivateKey({ key, passphrase }));
 }
 
