@@ -6,6 +6,13 @@ export type Side = "left" | "right";
 export async function openSftpScreen(page: Page): Promise<void> {
   await page.getByRole("button", { name: "SFTP", exact: true }).click();
   await page.locator("#two-panel-mode").waitFor();
+  // Lists of copies and edited files unfold. A press on a button that moves away before the release would be no click.
+  await page.evaluate(() =>
+    document.addEventListener("animationstart", ({ target }) => {
+      if (target instanceof HTMLUListElement)
+        for (const unfolding of target.getAnimations()) unfolding.finish();
+    }),
+  );
 }
 
 /** The steps that a user takes in one panel of the SFTP screen. */
