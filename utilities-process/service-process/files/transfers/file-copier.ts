@@ -12,7 +12,7 @@ import {
 import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-import type { PlaceTaker } from "./place-taker.ts";
+import { PlaceTakenError, type PlaceTaker } from "./place-taker.ts";
 import type { Placed } from "./placed.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */
@@ -47,11 +47,6 @@ interface Source {
 
 /** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
-
-/** The file that has the place must stay. If it holds what the new one would, the copy has nothing left to do there. */
-class PlaceTakenError extends Error {
-  override name = "Error";
-}
 
 class ShorterThanListedError extends Error {
   override name = "Error";
@@ -131,7 +126,9 @@ export class FileCopier {
     // Where two hosts have been set up alike, every file that has not changed since looks like its source. Or somebody else
     // has put the same file there.
     const acceptCopied = async (error: unknown) => {
-      if (!(error instanceof PlaceTakenError && (await this.#isCopied(file, path, count)))) throw error;
+      if (!(error instanceof PlaceTakenError)) throw error;
+      count(-copied);
+      if (!(await this.#isCopied(file, path, count))) throw error;
       await this.#reportWritten(path);
     };
     try {
@@ -199,10 +196,13 @@ export class FileCopier {
       keeping?.catch((error) => {
         refusal = error;
       });
-      await this.#pipe(source, writer, onBlock, () => {
+      const check = () => {
         this.#closed.throwIfAborted();
         if (refusal) throw refusal;
-      });
+      };
+      const isNew = !old && !file.mayExist && !file.isReplacement;
+      const claim = async () => isNew && this.#places.claim(made, path);
+      await this.#pipe(source, writer, onBlock, check, claim);
       await keeping;
       await Promise.all([this.#refuseIfChanged(), this.#reportWritten(made)]);
       this.#abandoned.throwIfAborted();
@@ -216,6 +216,8 @@ export class FileCopier {
       // The user knows nothing of the temporary name.
       if (error instanceof Error) error.message = error.message.replaceAll(made, path);
       throw error;
+    } finally {
+      this.#places.release(made, path);
     }
   }
 
@@ -235,7 +237,7 @@ export class FileCopier {
     if (isDirectory(old)) throw new Error("A folder of the same name is in the way");
     if (isSpecialFile(old)) throw new Error("Pipes, sockets and devices are not replaced");
     const isOwn = ownSizes?.includes(old.size);
-    if (!mayExist && !isOwn) throw new PlaceTakenError("Another file has come there since the copy began");
+    if (!mayExist && !isOwn) throw new PlaceTakenError();
     return isRegularFile(old) ? old : undefined;
   }
 
@@ -374,12 +376,16 @@ export class FileCopier {
     return this.#options.mode ?? modeFor(attrs);
   }
 
-  /** Writes and closes the file. A large one is given up as soon as `check` throws. */
+  /**
+   * Writes and closes the file. A large one is given up as soon as `check` throws. What `whileClosing` asks of a distant
+   * host takes no time of its own.
+   */
   async #pipe(
     { reader, path, attrs }: Source,
     writer: FileWriter,
     onBlock: (bytes: number) => void,
     check?: () => void,
+    whileClosing?: () => Promise<unknown>,
   ): Promise<void> {
     // Of an edited file that is saved while it is read, a part of each version would arrive.
     const lastWrite = async () => this.#options.mayReplace && reader.lastWrite?.();
@@ -407,7 +413,7 @@ export class FileCopier {
       await writer.close().catch(() => {});
       throw error;
     }
-    await writer.close();
+    await Promise.all([writer.close(), whileClosing?.()]);
     if (copied < attrs.size && !(await isSystemFile(this.#source, path))) {
       throw new ShorterThanListedError("The file has become shorter while it was being copied");
     }

@@ -8,6 +8,18 @@ import { foldPath } from "./placed.ts";
 
 const ACCESS_BITS = 0o7777;
 
+/** By place, the temporary paths of the new files that are about to take it, in any copy. No look shows them there yet. */
+const claims = new Map<string, string>();
+
+/** The file that has the place must stay. If it holds what the new one would, the copy has nothing left to do there. */
+export class PlaceTakenError extends Error {
+  override name = "Error";
+
+  constructor(message = "Another file has come there since the copy began") {
+    super(message);
+  }
+}
+
 /**
  * Puts new files and folders, which have grown under a temporary name, where they belong. What stood there before is
  * removed last, so that at any moment the old or the new one is whole.
@@ -119,6 +131,23 @@ export class PlaceTaker {
     );
   }
 
+  /** Rejects if something has come to the place of a new file, or is about to. Call `release` afterwards in any case. */
+  async claim(made: string, path: string): Promise<void> {
+    const place = this.#placeOf(path);
+    if (claims.has(place)) throw new PlaceTakenError();
+    claims.set(place, made);
+    const other = await this.#destination.client.getAttrs(path).catch((error) => {
+      // Some servers let nobody look, or have another word for a free place.
+      if (isConnectionLost(error)) throw error;
+    });
+    if (other) throw new PlaceTakenError();
+  }
+
+  release(made: string, path: string): void {
+    const place = this.#placeOf(path);
+    if (claims.get(place) === made) claims.delete(place);
+  }
+
   /** Replaces a file or a link, but no folder. */
   async placeFile(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
@@ -193,6 +222,10 @@ export class PlaceTaker {
     this.#movedAside.delete(aside);
     this.#outdated.set(made, aside);
     this.#leftovers.set(aside, "outdated");
+  }
+
+  #placeOf(path: string): string {
+    return `${this.#destination.sessionId} ${path}`;
   }
 
   async #hasSize(path: string, sizes: number[]): Promise<boolean> {

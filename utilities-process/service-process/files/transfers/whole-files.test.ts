@@ -902,6 +902,24 @@ test("a retry replaces no file that somebody has made since, and takes one for c
   }
 });
 
+test("of two copies that bring the same new names, the later one replaces no file of the other without a word", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const names = Array.from({ length: 100 }, (_, n) => `t/${n}`);
+  const [one, two] = await Promise.all(
+    ["one", "two"].map((text) => open("local", Object.fromEntries(names.map((name) => [name, text])))),
+  );
+  const olderServer = await python("paramiko-server.py")(t);
+  for (const to of [host, olderServer, "local"] as const) {
+    const destination = await open(to);
+    const copies = [await prepare(one!, ["t"], destination), await prepare(two!, ["t"], destination)];
+    const failures = (await Promise.all(copies.map((copy) => run(copy)))).flat();
+    const failure = (name: string) =>
+      `Error: Another file has come there since the copy began while transferring "${destination.currentPath}/${name}".`;
+    assert.deepEqual(failures.toSorted(), names.map(failure).toSorted());
+  }
+});
+
 test("a retry replaces what the copy itself has left in a new place, of which the lost line has not told", async (t) => {
   const client = new LocalFileSystem();
   const folder = temporaryFolder(t);
