@@ -48,7 +48,10 @@ export async function startFiles(t: TestContext) {
 }
 
 /** Starts a run, and gives its failures: none when the copy has ended well. */
-export function run(transfer: TransferHandle, events: TransferEvent[] = []): Promise<string[]> {
+export function run(
+  transfer: Pick<TransferHandle, "subscribe" | "start">,
+  events: TransferEvent[] = [],
+): Promise<string[]> {
   return new Promise((resolve) => {
     const stop = transfer.subscribe((event) => {
       events.push(event);

@@ -28,6 +28,26 @@ import { TransferStream } from "./transfer-stream.ts";
 
 const LARGE = randomBytes(30_000_000);
 
+/** A session in a folder of this machine that has another path there, as on another machine. */
+function sessionAt(path: string, folder: string, { isWindows = false } = {}): SftpSession {
+  const disk = new LocalFileSystem();
+  const client = new Proxy(disk, {
+    get: (_, name: keyof LocalFileSystem) => {
+      const value = disk[name];
+      if (typeof value !== "function") return value;
+      const toReal = (argument: unknown) =>
+        typeof argument === "string" && `${argument}/`.startsWith(`${path}/`)
+          ? folder + argument.slice(path.length)
+          : argument;
+      return async (...args: unknown[]) => {
+        const result = await (value as (...args: unknown[]) => unknown).apply(disk, args.map(toReal));
+        return typeof result === "string" ? result.replace(folder, path) : result;
+      };
+    },
+  });
+  return new SftpSession(client, new SessionPath(path, { isWindows }), folder);
+}
+
 async function startBehindRelay(t: TestContext) {
   const { sshd, privateKey } = await startTestHost(t);
   const relay = await startTcpRelay(t, sshd.port);
@@ -452,6 +472,23 @@ test("a folder in which no file can be made is still recognised as the source's 
     ),
     /cannot be overwritten/,
   );
+});
+
+test("files reach a network drive of Windows, where a copy does not destroy its own source either", async (t) => {
+  const [disk, share] = [temporaryFolder(t), temporaryFolder(t)];
+  writeTree(disk, { "folder/file": "new", old: "newer" });
+  writeTree(share, { old: "old" });
+  const isWindows = true;
+  const drive = sessionAt("//server/share", share, { isWindows });
+  const copy = async (source: SftpSession) =>
+    createTransferStream(source, await source.readDirTransfer(), drive, async () => ({
+      behavior: "replace",
+      forAll: true,
+    }));
+  assert.deepEqual(await run((await copy(sessionAt("C:/Users", disk, { isWindows })))!), []);
+  assert.deepEqual(readTree(share), readTree(disk));
+  await assert.rejects(copy(drive), /cannot be overwritten/);
+  assert.deepEqual(readTree(share), readTree(disk));
 });
 
 test("of names that differ only in case, a disk that ignores case gets one, and the others fail", async (t) => {

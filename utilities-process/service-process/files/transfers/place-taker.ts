@@ -47,7 +47,7 @@ export class PlaceTaker {
 
   /** A new path in the same folder. What is made there is removed by `clear`, unless it has found its place. */
   pathBeside(path: string): string {
-    const temporary = posix.join(posix.dirname(path), temporaryName());
+    const temporary = temporaryPathBeside(path);
     this.giveUp(temporary);
     return temporary;
   }
@@ -188,7 +188,7 @@ export class PlaceTaker {
 
   /** Gives the path at which the old one now waits for its removal. */
   async #exchange(made: string, path: string, old: FileAttributes): Promise<string> {
-    const aside = posix.join(posix.dirname(path), temporaryName());
+    const aside = temporaryPathBeside(path);
     if (!isDirectory(old)) this.#files.add(aside);
     this.#movedAside.set(aside, { path, made });
     try {
@@ -246,3 +246,6 @@ export class PlaceTaker {
     if (await folder.findEntry(name)) await folder.deleteFile(name);
   }
 }
+
+/** Not joined as a path, which would take one of the two slashes from a network drive of Windows. */
+const temporaryPathBeside = (path: string) => path.slice(0, path.lastIndexOf("/") + 1) + temporaryName();

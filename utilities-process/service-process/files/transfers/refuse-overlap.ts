@@ -57,7 +57,7 @@ async function findFolder(
     // A failed look must not count as "another folder", except above the folders that the user may enter.
     const markers = await Promise.all(
       candidates.map((path) =>
-        limit(() => source.client.getAttrs(posix.join(path, marker))).catch((error: Error) => {
+        limit(() => source.client.getAttrs(source.clone(path).fullPath(marker))).catch((error: Error) => {
           if (!/permission denied/i.test(error.message)) throw error;
         }),
       ),
