@@ -86,13 +86,16 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     onLogin(attempt, { socket }) {
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
       if (attempt.username === "traveller") pullCable(t, socket);
-      // Its silence has come from the line.
-      if (attempt.username === "cut off" && attempt.method === "password") {
+      // Its silence may have come from the line.
+      if (attempt.username === "cut off" && attempt.method !== "none") {
         setTimeout(() => socket.resetAndDestroy(), 3 * silenceLimit);
       }
       if (attempt.method !== "keyboard-interactive") return;
       attempt.prompt([], "Sign in", "Open https://login.example", () =>
-        setTimeout(() => attempt.username === "away" || attempt.accept(), 2 * silenceLimit),
+        setTimeout(
+          () => ["away", "cut off"].includes(attempt.username) || attempt.accept(),
+          2 * silenceLimit,
+        ),
       );
     },
   });
@@ -116,6 +119,8 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     { password: "right", isWayDead: async () => true },
     { port: mute.port },
     { username: "cut off", password: "right" },
+    // It has asked for the confirmation, and would ask again.
+    { username: "cut off", authInteractiveCallback },
   ].map(
     (login) =>
       new Promise<SshError>((errorCallback) =>
@@ -129,9 +134,14 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   assert.match(log.join("\n"), /Sign in\n.*Open https:\/\/login\.example\n/);
   const ends = (await Promise.all(attempts)).map(({ message, isLoginRefused }) => [message, isLoginRefused]);
   const silence = "The server does not answer";
-  const lost = ["The connection was lost", false];
-  assert.deepEqual(ends, [...Array(2).fill([silence, true]), ...Array(4).fill([silence, false]), lost]);
-  assert.deepEqual(notices.sort(), [false, false, true]);
+  const lost = "The connection was lost";
+  assert.deepEqual(ends, [
+    ...Array(2).fill([silence, true]),
+    ...Array(4).fill([silence, false]),
+    [lost, false],
+    [lost, true],
+  ]);
+  assert.deepEqual(notices.sort(), [false, false, true, true]);
 });
 
 test("takes no line for dead on which something is just on its way", async (t) => {

@@ -129,8 +129,9 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
-    // That tells nothing of the keys that were refused before it, and the server's silence may have come from the line.
-    if (end === "the line was lost") return false;
+    // That tells nothing of the keys that were refused before it, and the server's silence may have come from the line,
+    // unless it has told the user what it waits for.
+    if (end === "the line was lost") return this.isLeftToUser && this.hasNotes;
     if (this.isLeftToUser) return true;
     const isRefused = this.refusedAttempts > 0;
     // By now it waits for the user, whom nobody may have found at the screen.
