@@ -18,10 +18,12 @@ export class StartupSnippetResolver {
   }
 
   generateDirectoryChangeScript(): string | undefined {
-    const { startupDirectory } = this.#terminal;
+    const { startupDirectory, startupScript } = this.#terminal;
     if (!startupDirectory || this.#terminal.isTerminalInHomeDirectory()) return undefined;
     if (hasControlCharacter(startupDirectory)) return undefined;
-    return `cd ${escapeWord(startupDirectory)}`;
+    // A blank keeps a command, for example one with a secret, out of the history only at the beginning of the line.
+    const blank = startupScript?.startsWith(" ") ? " " : "";
+    return `${blank}cd ${escapeWord(startupDirectory)}`;
   }
 
   getStartupSnippetScript(): string | undefined {

@@ -84,6 +84,9 @@ test("terminals come back in their directories, with the commands that were runn
   assert.deepEqual(script({ cwd: homeDirectory, homeDirectory }), [undefined, undefined]);
   assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd /srv && top", "restoring"]);
   assert.deepEqual(script({ ...running("top", 0) }), [undefined, undefined]);
+  // Only at the beginning of the line does a blank keep it out of the shell's history.
+  assert.deepEqual(script(running(" mysql -pX")), [" mysql -pX", "restoring"]);
+  assert.deepEqual(script({ cwd: "/srv", ...running(" mysql -pX") })[0], " cd /srv &&  mysql -pX");
 
   const withSnippet = new Host({ ...web, ssh_config: { startup_snippet: { script: "uptime" } } });
   assert.deepEqual(script({ cwd: "/srv" }, withSnippet), ["uptime", undefined]);
