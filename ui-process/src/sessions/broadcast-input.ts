@@ -54,9 +54,13 @@ export function broadcastInput(
         const pasted = bracketedPaste.exec(text)?.[1];
         const isBackspace = text === source.backspaceCode;
         const isMouse = mouseReport.test(text);
+        // Where a program on the full screen has not asked for the mouse, the emulator turns the wheel into arrow keys.
+        const isWheelAsKey = !isMouse && window.event?.type === "wheel";
         broadcast(({ terminalApi }) => {
           // At a prompt, a report of the mouse would stand as text in the line.
           if (isMouse && terminalApi.terminal.modes.mouseTrackingMode === "none") return;
+          // There, such a key would recall an earlier command.
+          if (isWheelAsKey && terminalApi.bufferType !== "alternate") return;
           // Whether bracketed paste is on, and what Backspace sends, differs from one terminal to the next.
           if (pasted === undefined) terminalApi.type(isBackspace ? terminalApi.backspaceCode : text);
           else terminalApi.paste(pasted);

@@ -204,13 +204,37 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
   await page.keyboard.press("Backspace");
   await page.keyboard.type("c-end\n");
   await untilAllSay(page, "c-end");
-  const other = await page.evaluate(
-    (id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(),
-    otherId,
-  );
+  const textOfOther = () =>
+    page.evaluate((id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.serialize(), otherId);
+  const other = await textOfOther();
   assert.match(other, /some text first/);
   assert.match(other, /ac-end/, "Backspace erases in each terminal as its own host wants it");
   assert.doesNotMatch(other, /200~|\[<0;/);
+
+  // On the full screen, the emulator turns the wheel into arrow keys. At a prompt they would recall an earlier command.
+  const turnWheelOnFullScreen = async (isInOther: boolean) => {
+    await page.evaluate(
+      async ({ isInOther, otherId }) => {
+        for (const { id, terminalApi } of singletonsForUi.mediatorPool.values())
+          if ((id === otherId) === isInOther) await terminalApi.write("\x1b[?1000l\x1b[?1049h");
+      },
+      { isInOther, otherId },
+    );
+    await page.mouse.wheel(0, -100);
+    await page.waitForFunction(
+      ({ isInOther, otherId }) =>
+        [...singletonsForUi.mediatorPool.values()].some(
+          ({ id, terminalApi }) =>
+            (id === otherId) === isInOther && /\^\[[[O]A/.test(terminalApi.serialize()),
+        ),
+      { isInOther, otherId },
+    );
+  };
+  await turnWheelOnFullScreen(false);
+  await page.keyboard.type("after-wheel\n");
+  await untilAllSay(page, "after-wheel");
+  assert.doesNotMatch(await textOfOther(), /\^\[/);
+  await turnWheelOnFullScreen(true);
 });
 
 test("a snippet that runs in all terminals of a broadcasting workspace runs once in each", async (t) => {
