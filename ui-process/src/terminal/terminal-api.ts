@@ -176,7 +176,9 @@ export class TerminalApi {
     this.#pasting = new Pasting(this.terminal, clipboard, this.#outgoing);
 
     this.terminal.onSelectionChange(() => {
-      if (this.options.rightClickToPaste) this.copySelectionToClipboard();
+      // While the user types into the search field, each match is selected, too.
+      const hasFocus = document.activeElement === this.terminal.textarea;
+      if (this.options.rightClickToPaste && hasFocus) this.copySelectionToClipboard();
     });
     this.terminal.attachCustomKeyEventHandler((event) => !this.#tryHandleKeyboardEvent(event));
     this.terminal.onBell(() => {

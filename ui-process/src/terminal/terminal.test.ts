@@ -274,3 +274,26 @@ test("files, links and the clipboard work, and failures of them only reach the l
   await waitFor(page, "still 42");
   assert.deepEqual(reports, []);
 });
+
+test(
+  "with pasting by right click, a selection is copied, but not what a search finds",
+  options,
+  async (t) => {
+    const { page } = await openTerminalPage(t);
+    const copied = await page.evaluate(async () => {
+      const copied: string[] = [];
+      const clipboard = {
+        readText: async () => "",
+        writeText: async (text: string) => void copied.push(text),
+      };
+      const terminal = await terminalPage.createTerminal("a", { place: "first", clipboard });
+      terminal.setRightClickToPaste(true);
+      await terminal.write("one two");
+      terminal.findPrev("two");
+      terminal.focus();
+      terminal.terminal.select(0, 0, 3);
+      return copied;
+    });
+    assert.deepEqual(copied, ["one"]);
+  },
+);
