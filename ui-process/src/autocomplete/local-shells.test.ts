@@ -41,7 +41,12 @@ const disabledUntil = (page: Page) =>
   page.evaluate(() => storeForUi.store.getState().globalTerminalSettings.autocompleteDisabledUntilTimestamp);
 
 test("autocomplete in local shells", async (t) => {
-  const home = makeHome(t, { "unique-name.txt": "its content\n", "my docs/a note": "a note's content\n" });
+  const home = makeHome(t, {
+    "unique-name.txt": "its content\n",
+    "my docs/a note": "a note's content\n",
+    // It ends with the three characters of an arrow key.
+    menu: "printf '\\nchoose> '; read -rsn3 </dev/tty; echo chosen",
+  });
   const page = await (await startProgram(t, { env: { HOME: home } })).window(3);
   const { keyboard } = page;
   const openShell = async (path: string) => {
@@ -55,10 +60,10 @@ test("autocomplete in local shells", async (t) => {
     await untilLineIs(page, "");
   };
 
-  for (const [shell, viKeys] of [
-    ["bash", "set -o vi"],
-    ["zsh", "bindkey -v"],
-    ["fish", "fish_vi_key_bindings"],
+  for (const [shell, viKeys, bindMenu] of [
+    ["bash", "set -o vi", `bind -x '"\\C-g": bash ~/menu'`],
+    ["zsh", "bindkey -v", "menu() { bash ~/menu; zle reset-prompt }; zle -N menu; bindkey '^G' menu"],
+    ["fish", "fish_vi_key_bindings", "bind \\cg 'bash ~/menu; commandline -f repaint'"],
   ]) {
     await t.test(`${shell} keeps its keys until the user enters the list`, async (t) => {
       t.after(await openShell(`/usr/bin/${shell}`));
@@ -105,6 +110,15 @@ test("autocomplete in local shells", async (t) => {
       await untilLineIs(page, "cat my\\ docs/a\\ note ");
       await keyboard.press("Enter");
       await untilPrinted("a note's content");
+
+      // A menu that a key opens below the prompt gets the arrow keys.
+      await keyboard.type(`${bindMenu}\n`);
+      await untilLineIs(page, "");
+      await keyboard.press("Control+G");
+      await untilTerminalSays(page, /^choose>/m);
+      await keyboard.press("ArrowDown");
+      await untilTerminalSays(page, /chosen$/m);
+      await untilLineIs(page, "");
 
       // With the keys of vi, the first Escape closes the popup and leaves the insert mode.
       await keyboard.type(`${viKeys}\n`);

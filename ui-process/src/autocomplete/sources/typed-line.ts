@@ -72,7 +72,7 @@ export class TypedLine {
   get isEmpty(): boolean {
     return (
       this.#isAtPrompt &&
-      this.#text === "" &&
+      this.#mediator.terminalApi.shellIntegrationBridgeAddon.isCursorAtPromptEnd &&
       !this.#isRecalling &&
       !this.#isSearching &&
       this.#isCursorAtEnd()

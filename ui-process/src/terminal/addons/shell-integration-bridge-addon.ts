@@ -73,6 +73,10 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     return this.#interpreter.isEditing;
   }
 
+  get isCursorAtPromptEnd(): boolean {
+    return this.#interpreter.isCursorAtPromptEnd;
+  }
+
   /** Whether the shell's line is edited with the keys of vi, where Escape leaves the insert mode. */
   get isEditedWithViKeys(): boolean {
     return this.isAtPrompt && this.#hasViKeys;

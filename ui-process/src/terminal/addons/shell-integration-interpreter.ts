@@ -123,6 +123,11 @@ export class ShellIntegrationInterpreter {
     return !end || (getUserInput(terminal, end) === "" && isCursorAtLineEnd(terminal));
   }
 
+  /** Whether the cursor stands right behind the prompt. A menu that a key has opened at the prompt takes it elsewhere. */
+  get isCursorAtPromptEnd(): boolean {
+    return deepEqual(this.#positionOf(this.#end), this.#cursor);
+  }
+
   get isEditing(): boolean {
     return this.#isEditing && this.#isNormalScreen;
   }
