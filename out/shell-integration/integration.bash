@@ -103,10 +103,13 @@ if [ -z "${_vellmar_integration_installed-}" ] && (unset PROMPT_COMMAND PS1) 2>&
       _vellmar_preexec
     fi
   }
+  # A key can run a command while the line is still being typed, as for the history search of fzf. Only then does bash set
+  # READLINE_POINT.
   _vellmar_preexec_all() {
-    if [ "$_vellmar_in_command_execution" = 0 ]; then
+    if [ "$_vellmar_in_command_execution${READLINE_POINT-}" = 0 ]; then
       _vellmar_in_command_execution=1
-      eval "$_vellmar_dbg_trap"
+      # So a shell in POSIX mode lists a signal without a trap.
+      eval "${_vellmar_dbg_trap#-}"
       _vellmar_preexec
     fi
   }
@@ -141,8 +144,6 @@ if [ -z "${_vellmar_integration_installed-}" ] && (unset PROMPT_COMMAND PS1) 2>&
     # Passing it on preserves the last argument of the previous command, which the user may refer to.
     case $_vellmar_dbg_trap in
       _vellmar_preexec*) ;;
-      # So a shell in POSIX mode lists a signal without a trap.
-      '' | -) trap '_vellmar_preexec_only "$_"' DEBUG ;;
       *) trap '_vellmar_preexec_all "$_"' DEBUG ;;
     esac
   fi

@@ -166,6 +166,20 @@ test("bash never reports a line that others have added to the history", async (t
   assert.deepEqual((await run(shell, " pwd -P"))[0], tracked(" pwd -P", "0", "")[0]);
 });
 
+test("bash reports the line that a key has filled in, and not the command that the key runs", async (t) => {
+  const menu = `pick() { READLINE_LINE='echo picked'; READLINE_POINT=11; }; bind -x '"\\C-t": pick'`;
+  for (const own of ["", "trap 'last=$BASH_COMMAND' DEBUG", "set -o posix"]) {
+    const startUp = `PS1='own> '; ${menu}; ${own}`;
+    const { shell, host } = await openLocalShell(t, "/bin/bash", [".bashrc", startUp], "ls\n");
+    await shell.waitFor(promptEnd);
+    const start = shell.output.length;
+    shell.sendData("\x14");
+    await shell.waitFor("echo picked", start);
+    assert.deepEqual(reports(shell, start), [{ type: "shellPromptBegins" }, { type: "shellPromptEnds" }]);
+    assert.deepEqual(await run(shell, ""), tracked("echo picked", "0", host.environment.homePath));
+  }
+});
+
 /** A login that runs bash with a start-up file of its own. */
 function forceBash(t: TestContext, startUp: string) {
   const file = join(temporaryFolder(t), "bashrc");
