@@ -380,6 +380,14 @@ test("autocomplete in local shells", async (t) => {
     await untilPrinted("its content");
   });
 
+  await t.test("a shell that has no integration is not offered it", async (t) => {
+    t.after(await openLocalShell(page, "/usr/bin/rbash"));
+    const hasAppeared = await watchPopup(page);
+    await keyboard.type("echo ty''ped\n");
+    await untilTerminalSays(page, /^typed *$/m);
+    assert.equal(await hasAppeared(), false);
+  });
+
   await t.test("the offer goes away for a user who types on, and Escape turns autocomplete off", async () => {
     const closeFirst = await openLocalShell(page, "/usr/bin/dash");
     await untilRowsBegin(page, OFFER);

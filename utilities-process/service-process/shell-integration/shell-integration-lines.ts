@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { lateIntegrationScripts } from "#shared/connecting/late-integration-scripts.ts";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { escapeWord } from "#shared/terminal/escape-word.ts";
@@ -16,24 +17,13 @@ export function getShellIntegrationLines(
   shellName: string,
   { skipRuntimeShells = false } = {},
 ): ShellIntegrationLines {
-  const script = (name: string) => join(getEnvironment().shellInjectionDirectory, name);
-  switch (shellName) {
-    case "bash":
-    case "zsh":
-    case "fish":
-      return { success: false, reason: "integration_has_been_installed" };
-    case "sh":
-    case "ash":
-    case "dash":
-    case "ksh":
-      if (skipRuntimeShells) return unsupported;
-      return { success: true, lines: [`. ${escapeWord(script("shrc.sh"))}`] };
-    case "tcsh":
-      if (skipRuntimeShells) return unsupported;
-      return { success: true, lines: [`source ${escapeWord(script(".tcshrc"))}`] };
-    default:
-      return unsupported;
+  if (["bash", "zsh", "fish"].includes(shellName)) {
+    return { success: false, reason: "integration_has_been_installed" };
   }
+  const script = lateIntegrationScripts.get(shellName);
+  if (!script || skipRuntimeShells) return unsupported;
+  const path = escapeWord(join(getEnvironment().shellInjectionDirectory, script));
+  return { success: true, lines: [`${shellName === "tcsh" ? "source" : "."} ${path}`] };
 }
 
 /**

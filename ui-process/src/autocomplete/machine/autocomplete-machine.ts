@@ -1,6 +1,7 @@
 import { assign, enqueueActions, fromPromise, sendTo, setup } from "xstate";
 import type { GeneratedCommand } from "#shared/cloud/shell-assist.ts";
 import { hasExecCrashRisk } from "#shared/connecting/exec-crash-risk.ts";
+import { lateIntegrationScripts } from "#shared/connecting/late-integration-scripts.ts";
 import { explainFailure } from "#shared/failure.ts";
 import { getShellIntegrationActivatedConnectionsSelector } from "#shared/state/terminals-selectors.ts";
 import { hasControlCharacter } from "#shared/terminal/control-characters.ts";
@@ -44,7 +45,10 @@ function shouldOfferActivation({ context: { mediator, getState } }: Moment): boo
   if (!connection || !mediator.isShellReady || mediator.terminalApi.bufferType !== "normal") return false;
   if (memoryOf(mediator).offeredConnectionId === connection.id) return false;
   if (getShellIntegrationActivatedConnectionsSelector(getState()).includes(connection.id)) return false;
-  if (connection.protocol !== "ssh") return connection.protocol === "local";
+  if (connection.protocol === "local") {
+    return lateIntegrationScripts.has(connection.shellPath.replace(/^.*\//, ""));
+  }
+  if (connection.protocol !== "ssh") return false;
   // A login that was to get it and was skipped has no shell behind it.
   if (connection.featureSet.includes("ShellIntegration")) return false;
   return !(sessionInfo?.status === "received" && hasExecCrashRisk(sessionInfo));
