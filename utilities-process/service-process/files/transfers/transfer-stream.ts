@@ -50,6 +50,8 @@ interface TransferOptions extends WritingOptions {
 export class TransferStream {
   readonly source: SftpSession;
   readonly destination: SftpSession;
+  /** Old files may have to be written in place, and only a part would be left of one if its copy ended at once. */
+  mayOverwrite = false;
   filesCount = 0;
   readonly progress: TransferProgress;
   #filesTransferred = 0;
@@ -131,6 +133,7 @@ export class TransferStream {
         mayExist: clashes && (behavior === "merge" || replacesFile),
         isReplacement: replacesFile,
       };
+      if (top.mayExist) this.mayOverwrite = true;
       if (behavior === "replace" && !refusal && !replacesFile) {
         this.#writer.growElsewhere(name);
         this.#toTransfer.replacements.add({ ...top });
@@ -151,11 +154,6 @@ export class TransferStream {
 
   subscribe(listener: (event: TransferEvent) => void): Dispose {
     return this.#events.subscribe(listener);
-  }
-
-  /** Whether an old file is being written in place, of which only a part would be left if that ended now. */
-  get isOverwriting(): boolean {
-    return this.#writer.overwriting.size > 0;
   }
 
   /** Settles when the copy is over and does nothing more at the destination, which a server can hold up. */
@@ -251,7 +249,7 @@ export class TransferStream {
     const cleaningUp = this.#cleanUp();
     const atMost = (ms: number) => Promise.race([cleaningUp, delay(ms, undefined, { ref: false })]);
     await atMost(CLOSE_LIMIT_MS);
-    if (this.isOverwriting) await this.untilStopped();
+    if (this.#writer.overwriting.size > 0) await this.untilStopped();
     this.#abandoned.abort();
     this.#finish({ type: "close", cutShort: this.#filesCutShort.map(({ destination }) => destination) });
     void atMost(CLEAN_UP_LIMIT_MS).then(() => this.#settled.resolve());

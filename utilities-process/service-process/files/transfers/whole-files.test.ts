@@ -384,10 +384,6 @@ test("a file that can only be written in place is finished after its window has 
   const halfway = relay.holdAfter(1.25 * text.length);
   transfer.start();
   await halfway;
-  await new Promise<void>((resolve) => {
-    let reports = 0;
-    transfer.subscribe(({ type }) => type === "progress" && ++reports === 2 && resolve());
-  });
   const ended = serviceHost.end();
   // Longer than anything may take then that does not move on.
   for (const _ of [1, 2]) {
