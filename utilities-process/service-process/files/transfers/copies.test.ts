@@ -2,10 +2,20 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import { PERMISSION_DENIED, SftpError } from "#native/libvellmar/sftp-answer.ts";
 import { SftpUserError } from "#shared/files/errors.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
@@ -472,6 +482,19 @@ test("a folder in which no file can be made is still recognised as the source's 
     ),
     /cannot be overwritten/,
   );
+});
+
+test("a file replaces one of the same path on another host, also in a folder in which no file can be made", async (t) => {
+  const [staging, production] = [temporaryFolder(t), temporaryFolder(t)];
+  writeTree(staging, { config: "new" });
+  writeTree(production, { config: "the old one" });
+  utimesSync(staging, 1, 1);
+  const [source, destination] = [staging, production].map((folder) => sessionAt("/opt/app", folder));
+  destination!.client.createWriteStream = () => Promise.reject(new SftpError(PERMISSION_DENIED));
+  const entries = await source!.readDirTransfer();
+  const copy = createTransferStream(source!, entries, destination!, answering({ config: "replace" }));
+  assert.deepEqual(await run((await copy)!), []);
+  assert.deepEqual(readTree(production), { config: "new" });
 });
 
 test("files reach a network drive of Windows, where a copy does not destroy its own source either", async (t) => {

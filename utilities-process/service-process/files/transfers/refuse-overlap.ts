@@ -50,7 +50,10 @@ async function findFolder(
   const writer = await destination.client
     .createWriteStream(destination.fullPath(marker), { mode: 0o600 })
     .catch(() => undefined);
-  if (!writer) return candidates.find((path) => path === destination.currentPath);
+  if (!writer) {
+    const path = candidates.find((path) => path === destination.currentPath);
+    return path !== undefined && (await canBeSame(path, source, destination)) ? path : undefined;
+  }
   try {
     await writer.close();
     const limit = limitConcurrency();
@@ -66,4 +69,14 @@ async function findFolder(
   } finally {
     await destination.deleteFile(marker).catch(() => {});
   }
+}
+
+/**
+ * Whether a folder that both have can be one and the same. Other hosts have folders of the same path, too. Servers may
+ * disguise owners and modes, but not when something in a folder was last made or removed.
+ */
+async function canBeSame(path: string, ...sessions: SftpSession[]): Promise<boolean> {
+  const looking = sessions.map(({ client }) => client.getAttrs(path).catch(() => undefined));
+  const [time, otherTime] = (await Promise.all(looking)).map((attrs) => Math.floor(attrs?.mtime ?? 0));
+  return !time || !otherTime || time === otherTime;
 }
