@@ -31,9 +31,10 @@ export class SessionPath {
     return this.path === "/" || this.path === ".";
   }
 
-  /** Whether a name, joined to this folder, stays one entry of it. */
+  /** Whether a name, joined to this folder, stays one entry of it. Nothing can be put into the list of drives. */
   isPlainName(name: string): boolean {
-    return !/^\.{0,2}$|[/\0]/.test(name) && !(this.isWindows && /[\\:]/.test(name));
+    if (this.isWindows && (this.path === "/" || /[\\:]/.test(name))) return false;
+    return !/^\.{0,2}$|[/\0]/.test(name);
   }
 
   /** A slash at the end stays only on a root: "C:" alone would mean the drive's current folder. */

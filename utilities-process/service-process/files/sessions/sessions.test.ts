@@ -185,6 +185,11 @@ test("backslashes and drives count only on the local disk of Windows", async () 
     ["..\\x", "x:stream", "x"].map((name) => windows.isPlainName(name)),
     [false, false, true],
   );
+  // What is put into the list of drives would land in the root of one of them.
+  assert.deepEqual(
+    [true, false].map((isWindows) => new SessionPath("/", { isWindows }).isPlainName("x")),
+    [false, true],
+  );
 
   const session = new LocalSftpSession(new LocalFileSystem({ isWindows: true }), windows, "local");
   await session.changeDirectory("..");
