@@ -43,14 +43,13 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   // The next session of the terminal runs the snippet itself.
   if (mediator.currentConnection !== session) return void (yield* settle("canceled"));
   if (isRunOnce) hasRunOnce.add(mediator);
-  // Without shell integration, the command could be typed into a running program.
-  if (isRestoring && !(isFree && mediator.isShellIntegrationSucceeded()))
-    return void (yield* settle("canceled"));
   if (!isFree) {
     const title = `The snippet in "${connection.displayLabel}" was not run`;
     yield* put(failureNotice(title, "You had begun to type there before it."));
     return void (yield* settle("canceled"));
   }
+  // Without shell integration, the command could be typed into a running program.
+  if (isRestoring && !mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;

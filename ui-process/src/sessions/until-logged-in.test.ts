@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { Subject } from "#shared/event-stream.ts";
 import { Snippet } from "#shared/records/snippet.ts";
+import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
 import { card } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
@@ -146,29 +147,44 @@ test("a startup snippet for fish runs as soon as its prompt is there", async (t)
   await over;
 });
 
-test("half a line that is typed during the set-up of a remote shell does not run with its startup snippet", async (t) => {
-  const page = await (await startProgram(t)).window(3);
-  const { sshd, saveHost } = await startServerWithKey(t, page);
-  const { port } = await startTcpRelay(t, sshd.port, 300);
-  await trustServer(page, { ...sshd, port });
-  const snippet = new Snippet({ label: "Look", script: "cd /usr\necho $((6*7))" });
-  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
-  await openHosts(page, await saveHost("far", { port, startup_snippet }));
-  await page.waitForFunction(() => singletonsForUi.mediatorPool.values().next().value);
-  await page.evaluate(() => {
-    const { onShellOutput, terminalApi } = [...singletonsForUi.mediatorPool.values()][0]!;
-    const stop = onShellOutput.subscribe((text) => {
-      if (!/[$#] /.test(text)) return;
-      stop();
-      terminalApi.type("echo begun");
+for (const what of ["the startup snippet of its host", "what its saved workspace restores"]) {
+  test(`half a line that is typed during the set-up of a remote shell does not run with ${what}`, async (t) => {
+    const page = await (await startProgram(t)).window(3);
+    const { sshd, saveHost } = await startServerWithKey(t, page);
+    const { port } = await startTcpRelay(t, sshd.port, 300);
+    await trustServer(page, { ...sshd, port });
+    if (what.startsWith("the")) {
+      const snippet = new Snippet({ label: "Look", script: "cd /usr\necho $((6*7))" });
+      const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+      await openHosts(page, await saveHost("far", { port, startup_snippet }));
+    } else {
+      const startupSnippet = { startupDirectory: "/usr", startupScript: "echo $((6*7))" };
+      const workspaceTerminals = [
+        { host: await saveHost("far", { port }), protocol: "ssh" as const, startupSnippet },
+      ];
+      const workspaceTemplate = new WorkspaceTemplate({ workspaceTerminals });
+      const { local_id: template } = await saveRecord<WorkspaceTemplate>(page, "SAVE_WORKSPACE_TEMPLATE", {
+        workspaceTemplate,
+      });
+      const open = { type: "OPEN_WORKSPACE_TEMPLATE", payload: { template }, meta: { scope: "local" } };
+      await page.evaluate((open) => storeForUi.store.dispatch(open as never), open);
+    }
+    await page.waitForFunction(() => singletonsForUi.mediatorPool.values().next().value);
+    await page.evaluate(() => {
+      const { onShellOutput, terminalApi } = [...singletonsForUi.mediatorPool.values()][0]!;
+      const stop = onShellOutput.subscribe((text) => {
+        if (!/[$#] /.test(text)) return;
+        stop();
+        terminalApi.type("echo begun");
+      });
     });
+    await page.getByText('The snippet in "far" was not run').waitFor();
+    await untilTerminalSays(page, /[$#] echo begun$/);
+    await untilTerminalHasFocus(page);
+    await page.keyboard.press("Enter");
+    assert.doesNotMatch(await untilTerminalSays(page, /\nbegun\n.*[$#]\s*$/), /usr|42/);
   });
-  await page.getByText('The snippet in "far" was not run').waitFor();
-  await untilTerminalSays(page, /[$#] echo begun$/);
-  await untilTerminalHasFocus(page);
-  await page.keyboard.press("Enter");
-  assert.doesNotMatch(await untilTerminalSays(page, /\nbegun\n.*[$#]\s*$/), /usr|42/);
-});
+}
 
 test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {
   const entered: string[] = [];
