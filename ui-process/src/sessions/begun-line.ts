@@ -1,5 +1,5 @@
 import { mouseReport } from "#shared/terminal/control-sequences.ts";
-import { promptOf, type ScreenState } from "./filled-screen.ts";
+import { type FilledScreen, promptOf, type ScreenState } from "./filled-screen.ts";
 import { withoutBlanks } from "./line-reader.ts";
 
 /** Also on a slow line, the screen shows a key after this long. */
@@ -13,6 +13,11 @@ const pasteMarks = /\x1b\[20[01]~/g;
 const controlCharacter = /\p{Cc}/u;
 /** A shell may complete or replace what stands behind it. */
 const firstWordOf = (text: string): string => text.trimStart().split(/[\s\p{Cc}]/u, 1)[0]!;
+/** Whoever sees an answer begin with that key erases it. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the key begins with one
+const recalledLine = /^\x1b[[O]A[^\x7f\b]*$/;
+/** The terminal itself shows the key so, which no program reads then: the shell gets it later. */
+const shownUp = /\^\[[[O]A/;
 const SIGNS_OF_PROMPTS = "$#%>❯✗";
 
 /** Follows what the user types while a script runs, to tell whether a shell gets it, or a program that asks for it. */
@@ -20,15 +25,17 @@ export class BegunLine {
   #text = "";
   /** What was entered since the script has typed its last line. */
   #entered: string[] = [];
-  /** What the last line of the script was typed behind. */
+  /** What the shell has asked with for the last line of the script. */
   #prompt = "$";
-  #lastLine = "";
+  /** How the screen shows that line. */
+  #lastLine: string | undefined;
+  #isUpShown = false;
   #echo: ReturnType<typeof setTimeout> | undefined;
 
-  take(keys: string): void {
+  take(keys: string, isForSecret = false): void {
     if (mouseReport.test(keys)) return;
     for (const key of keys.replace(pasteMarks, "")) {
-      if (key === ENTER && this.#text.trim() !== "") this.#entered.push(this.#text);
+      if (key === ENTER && this.#text.trim() !== "" && !isForSecret) this.#entered.push(this.#text);
       if (key === ENTER || key === CTRL_U) this.#text = "";
       // Behind other keys, nobody knows what it erases.
       else if (BACKSPACES.includes(key) && !controlCharacter.test(this.#text))
@@ -46,17 +53,22 @@ export class BegunLine {
     }, ECHO_MS);
   }
 
-  /** Call this when another line is entered, and this one with it. */
-  clear(line = ""): void {
-    this.#lastLine = line;
-    this.#text = "";
-    this.#entered = [];
+  takeOutput(text: string): void {
+    this.#isUpShown ||= shownUp.test(text);
   }
 
-  /** Call this when the script types its next line behind this. */
-  notePrompt(line: string): void {
-    // A line for a silent command is read behind the former one.
-    this.#prompt = promptOf(line) || this.#prompt;
+  /** Call this when the script types its next line, and this one with it, or ends. */
+  clear(screen?: Pick<FilledScreen, "prompt" | "lastLine">): void {
+    this.#prompt = screen?.prompt || this.#prompt;
+    this.#lastLine = screen?.lastLine ?? this.#lastLine;
+    this.#text = "";
+    this.#entered = [];
+    this.#isUpShown = false;
+  }
+
+  /** Whether a line that the user has recalled waits for its shell, while a command runs. */
+  get isRecalled(): boolean {
+    return this.#isUpShown && this.#entered.some((text) => recalledLine.test(text));
   }
 
   get enteredLines(): readonly string[] {
@@ -80,7 +92,7 @@ export class BegunLine {
     const prompt = withoutBlanks(this.#prompt);
     const row = withoutBlanks(line);
     // The script's own line can begin like an answer.
-    const shown = (above + row).split(prompt + withoutBlanks(this.#lastLine)).at(-1)!;
+    const shown = this.#lastLine ? (above + row).split(this.#lastLine).at(-1)! : above + row;
     const words = [...this.#entered, this.#text].map(firstWordOf).filter(Boolean);
     // The next prompt may show a later time.
     const anyPrompt = prompt.split(/\d/).map(RegExp.escape).join("\\d");

@@ -84,6 +84,14 @@ export class FilledScreen {
     this.#isShells = isFullScreen;
   }
 
+  get prompt(): string {
+    return this.#prompt;
+  }
+
+  get lastLine(): string | undefined {
+    return this.#lastLine;
+  }
+
   expectEcho(line: string): void {
     const text = withoutBlanks(line);
     // Every screen shows an empty one, also that of an editor.

@@ -1,3 +1,4 @@
+import { Subject } from "#shared/event-stream.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 import { asksForSecret } from "../terminal/password-prompt.ts";
 
@@ -57,6 +58,8 @@ export interface ReaderState {
  * shells announce that by asking for marks around pasted text. Others are known by their prompts.
  */
 export class LineReader {
+  /** The shell has taken a line that is not the script's. */
+  readonly onOtherLine = new Subject<void>();
   takesMarks: boolean;
   isFish: boolean;
   isBusyBox: boolean;
@@ -76,7 +79,7 @@ export class LineReader {
   /** Nothing but a rest in the output told that the shell reads; the screen must confirm it. */
   isSupposed = false;
   /** For how many lines the shell has not asked yet. */
-  #awaited = 1;
+  #awaited: number;
   #rest: ReturnType<typeof setTimeout> | undefined;
   #tell: (() => void) | undefined;
   #isForTabs = false;
@@ -100,6 +103,7 @@ export class LineReader {
     this.isFish = isFish;
     this.isBusyBox = isBusyBox;
     this.#isReady = takesMarks;
+    this.#awaited = takesMarks ? 0 : 1;
     this.#output = line;
   }
 
@@ -116,8 +120,29 @@ export class LineReader {
     return this.#output !== "";
   }
 
-  /** These lines are about to be sent: what was printed before tells nothing of the next one. */
+  /** Something reads the next line, as far as is known. */
+  get isReady(): boolean {
+    return this.#isReady;
+  }
+
+  get isGuess(): boolean {
+    return this.#isGuess;
+  }
+
+  /** What the user enters now is a password, and no line for the shell. */
+  get isForSecret(): boolean {
+    return asksForSecret(lastLineOf(this.#output));
+  }
+
+  /** These lines of the script are about to be sent. */
   expectNext(lines: string[]): void {
+    this.expectEffect(lines);
+    // A shell that comes back first asks for the line that waits for it.
+    this.#awaited = lines.length + (this.#isGuess && this.#isAway ? 1 : 0);
+  }
+
+  /** Call this also for a line of the user's: what was printed before tells nothing of the next one. */
+  expectEffect(lines: string[]): void {
     this.#usedPrompts.add(lastLineOf(this.#output));
     this.#output = "";
     this.#question = undefined;
@@ -126,8 +151,6 @@ export class LineReader {
     this.#echoedAt = undefined;
     this.#sentLines = lines.length;
     this.#endOfLine = withoutBlanks(lines.at(-1)!).slice(-10);
-    // A shell that comes back first asks for the line that waits for it.
-    this.#awaited = lines.length + (this.#isGuess && this.#isAway ? 1 : 0);
   }
 
   /**
@@ -146,20 +169,26 @@ export class LineReader {
   /** Call this if more has been printed since something seemed to be ready. */
   judgeAgain(): void {
     this.#isReady = false;
+    this.expectShell();
+  }
+
+  /** Call this if it may not be the shell that has asked for marks: an editor does, too, and for none when it ends. */
+  expectShell(): void {
+    this.#awaited = Math.max(this.#awaited, 1);
   }
 
   /** Call this if the screen does not show the shell that was supposed to be back. */
   expectCommand(): void {
     this.#isRunning = true;
-    this.#isReady = false;
+    this.judgeAgain();
   }
 
   /** Call this if what seemed to be ready is a program for the user. */
   expectReturn(): void {
     this.#output = "\n";
     this.#prompts.delete("");
-    this.#isReady = false;
     this.#isGuess = false;
+    this.judgeAgain();
   }
 
   /** Call this if the screen shows that the shell reads, which the output does not tell. */
@@ -184,6 +213,10 @@ export class LineReader {
       if (--this.#awaited <= 0) this.#tellReady();
     } else {
       this.#isGuess = false;
+      if (this.#awaited <= 0) {
+        this.#isReady = false;
+        this.onOtherLine.emit();
+      }
     }
     this.#isAway = !isOn;
   }

@@ -67,14 +67,19 @@ function startShell(
     isWindowsShell: () => false,
     onCutOff,
   });
+  const type = (keys: string) => {
+    typing.noteTyping(keys);
+    shell.write(keys);
+  };
   const read = (name: string) => {
     assert.ok(existsSync(join(folder, name)), printed);
     return readFileSync(join(folder, name), "utf8");
   };
-  const untilPrinted = async (text: string) => {
-    while (!printed.includes(text)) await new Promise<void>((resolve) => output.subscribe(() => resolve()));
+  const untilPrinted = async (text: string, times = 1) => {
+    while (printed.split(text).length <= times)
+      await new Promise<void>((resolve) => output.subscribe(() => resolve()));
   };
-  return { shell, folder, typing, exited, read, untilPrinted };
+  return { shell, folder, typing, type, exited, read, untilPrinted };
 }
 
 for (const [name, shell] of Object.entries(shells)) {
@@ -134,11 +139,7 @@ for (const name of ["bash", "zsh"]) {
     timeout: 60_000,
   }, async (t) => {
     const cut = Promise.withResolvers<void>();
-    const { shell, folder, typing, exited, read, untilPrinted } = startShell(t, shells[name]!, cut.resolve);
-    const type = (keys: string) => {
-      typing.noteTyping(keys);
-      shell.write(keys);
-    };
+    const { folder, typing, type, exited, read, untilPrinted } = startShell(t, shells[name]!, cut.resolve);
     const askForKey = "bash -c 'echo $((6*7)); read -rsn1'";
     const work = "bash -c 'echo $((6*9)); sleep 1.5'";
     typing.run(`${askForKey}\n${work}\necho done > done`);
@@ -154,6 +155,45 @@ for (const name of ["bash", "zsh"]) {
     await exited;
     assert.equal(read("begun"), "begun\n");
     assert.equal(existsSync(join(folder, "done")), false);
+  });
+}
+
+const UP = "\x1b[A";
+/** Behind the line of the script. */
+const recall = [UP, UP];
+
+for (const [name, keys] of [
+  ["bash", recall],
+  ["bash", "./ask"],
+  ["bash without marked pastes", recall],
+  ["zsh", recall],
+  ["zsh", "./ask"],
+  ["fish", recall],
+  ["fish", "./ask"],
+  ["busybox", recall],
+] as const) {
+  const what = keys === recall ? "recalls" : "types";
+  test(`a line that the user ${what} while ${name} runs a command ends the script, wherever it leads`, {
+    timeout: 60_000,
+  }, async (t) => {
+    const cut = Promise.withResolvers<void>();
+    const { folder, typing, type, untilPrinted } = startShell(t, shells[name]!, cut.resolve);
+    // Such a line may ask for a password, and open another shell.
+    const ask = "#!/bin/sh\nprintf 'Pass%s: ' word; read -r word; echo $((6*7)); exec sh";
+    writeFileSync(join(folder, "ask"), ask, { mode: 0o755 });
+    type("./ask\r");
+    await untilPrinted("Password: ");
+    type("\rexit\r");
+    await untilPrinted("42\r");
+    typing.run("sh -c 'echo $((6*9)); sleep 1'\ntouch never\n");
+    await untilPrinted("54\r");
+    for (const key of [...keys, "\r"]) type(key);
+    await cut.promise;
+    await untilPrinted("Password: ", 2);
+    type("secret\r");
+    type("echo $((7*9))\r");
+    await untilPrinted("63\r");
+    assert.equal(existsSync(join(folder, "never")), false);
   });
 }
 
@@ -194,7 +234,11 @@ async function pass(t: TestContext, milliseconds: number, step = 10): Promise<vo
 }
 
 /** A script in a shell of which only the screen is played. */
-function typeAtScreen(readScreen: () => Screen, shell = "bash") {
+function typeAtScreen(
+  readScreen: () => Screen,
+  shell = "bash",
+  onCutOff: () => void = () => assert.fail("every line reaches the shell"),
+) {
   const output = new Subject<string>();
   const sent: string[] = [];
   const typing = new ScriptTyping({
@@ -204,10 +248,81 @@ function typeAtScreen(readScreen: () => Screen, shell = "bash") {
     readState: async () => readScreen(),
     getShell: async () => shell,
     isWindowsShell: () => false,
-    onCutOff: () => assert.fail("every line reaches the shell"),
+    onCutOff,
   });
   return { typing, output, sent };
 }
+
+test("nothing is typed behind a line that the user has entered during a silent command", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const state = atPrompt("$ ");
+  const onCutOff = t.mock.fn();
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "bash", onCutOff);
+  typing.run("cp -r big /mnt\nsudo make install");
+  await pass(t, 50);
+  Object.assign(state, { line: "", takesMarks: false, above: "$cp-rbig/mnt" });
+  output.emit("cp -r big /mnt\r\n\x1b[?2004l\r");
+  typing.noteTyping("ssh db\r");
+  state.above += "sshdb";
+  output.emit("ssh db\r\n");
+  await pass(t, 60_000, 100);
+  assert.deepEqual(sent, ["cp -r big /mnt\r"]);
+  assert.equal(onCutOff.mock.callCount(), 0);
+  output.emit("\x1b[?2004h$ ssh db\r\n\x1b[?2004l\rada@db's password: ");
+  await pass(t, 60_000, 100);
+  assert.deepEqual(sent, ["cp -r big /mnt\r"]);
+  assert.equal(onCutOff.mock.callCount(), 1);
+});
+
+test("a script answers a question also after the user has answered others", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const state = atPrompt("$ ");
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+  typing.run("./install\n/srv\nls");
+  await pass(t, 50);
+  Object.assign(state, { takesMarks: false, above: "$./install" });
+  output.emit("./install\r\n\x1b[?2004l\r");
+  for (const [question, answer] of [
+    ["Password: ", "secret"],
+    ["Your name: ", "ada"],
+  ]) {
+    output.emit(question!);
+    typing.noteTyping(`${answer}\r`);
+    output.emit("\r\n");
+  }
+  state.line = "Which folder: ";
+  output.emit(state.line);
+  await pass(t, 15_000, 100);
+  assert.deepEqual(sent, ["./install\r", "/srv\r"]);
+});
+
+test("a line for the shell is told from an answer also behind a question that the script has answered", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const question = "Continue? [Y/n] ";
+  const cases: [typed: string, shown: string[], isShells: boolean][] = [
+    ["ssh db", ["ssh db", "$ ssh db", "ada@db:~$ "], true],
+    ["y", [`${question}y`, "$ "], false],
+  ];
+  for (const [typed, shown, isShells] of cases) {
+    const state = { ...atPrompt("$ "), takesMarks: false };
+    const onCutOff = t.mock.fn();
+    const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "bash", onCutOff);
+    typing.run("./install\nyes\nmake");
+    await pass(t, 1000);
+    Object.assign(state, { line: question, above: "$./install" });
+    output.emit(`./install\r\n${question}`);
+    await pass(t, 3000);
+    assert.deepEqual(sent, ["./install\r", "yes\r"]);
+    output.emit("yes\r\n");
+    typing.noteTyping(`${typed}\r`);
+    state.above += `${question}yes${shown.slice(0, -1).join("")}`.replace(/\s/g, "");
+    state.line = shown.at(-1)!;
+    output.emit(shown.join("\r\n"));
+    await pass(t, 20_000, 100);
+    assert.equal(onCutOff.mock.callCount(), isShells ? 1 : 0, typed);
+    assert.deepEqual(sent.slice(2), isShells ? [] : ["make\r"], typed);
+  }
+});
 
 test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });

@@ -85,6 +85,8 @@ export class ScriptTyping {
   /** Settles when the last script has been typed; undefined while none is. */
   #last: Promise<void> | undefined;
   #screen: FilledScreen | undefined;
+  #reader: LineReader | undefined;
+  /** Only what the user types while a script runs is their own: it begins where they want it to, also behind "sudo". */
   readonly #begunLine = new BegunLine();
 
   constructor(target: ScriptTarget) {
@@ -92,8 +94,6 @@ export class ScriptTyping {
   }
 
   run(script: string): void {
-    // It begins where the user wants it to, also behind "sudo". Only what they type from now on is their own.
-    if (!this.#last) this.#begunLine.clear();
     if (!this.#last && !needsPrompt(script)) {
       if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff(NO_CONTROL);
       return;
@@ -103,23 +103,24 @@ export class ScriptTyping {
       .then(() => this.#type(script, signal))
       .catch((error) => logger.exception("A script could not be typed", error))
       .finally(() => {
-        if (this.#last === typing) this.#last = undefined;
+        if (this.#last === typing) this.#end();
       });
     this.#last = typing;
   }
 
   /** Call this when the user types. */
   noteTyping(keys: string): void {
+    if (!this.#last) return;
     this.#screen?.noteTyping();
-    this.#begunLine.take(keys);
+    this.#begunLine.take(keys, this.#reader?.isForSecret);
+    this.#leaveRecalledLine();
   }
 
   /** Drops all that has not been typed yet. */
   stop(): void {
     this.#stop.abort();
     this.#stop = new AbortController();
-    this.#last = undefined;
-    this.#begunLine.clear();
+    this.#end();
   }
 
   /** Call this when the lines that follow would not reach the shell: a later one must not run without them. */
@@ -127,6 +128,16 @@ export class ScriptTyping {
     if (!this.#last) return;
     this.stop();
     this.#target.onCutOff(reason);
+  }
+
+  /** Not every shell announces that it takes a line. */
+  #leaveRecalledLine(): void {
+    if (this.#begunLine.isRecalled) this.cutOff(USER_IS_TYPING);
+  }
+
+  #end(): void {
+    this.#last = this.#screen = this.#reader = undefined;
+    this.#begunLine.clear();
   }
 
   async #type(script: string, signal: AbortSignal): Promise<void> {
@@ -147,25 +158,38 @@ export class ScriptTyping {
       return;
     }
     const reader = new LineReader({ ...state, isFish: shell === "fish", isBusyBox });
-    const stopReading = target.onOutput.subscribe((text) => reader.takeOutput(text));
-    signal.addEventListener("abort", () => reader.dispose());
+    const stopReading = target.onOutput.subscribe((text) => {
+      this.#begunLine.takeOutput(text);
+      this.#leaveRecalledLine();
+      reader.takeOutput(text);
+    });
+    signal.addEventListener("abort", () => {
+      stopReading();
+      reader.dispose();
+    });
+    // An empty line leads nowhere.
+    reader.onOtherLine.subscribe(() => {
+      if (this.#begunLine.enteredLines.length > 0) this.cutOff(USER_IS_TYPING);
+    });
     const typing = new LineTyping();
-    this.#screen = new FilledScreen(state);
+    const screen = new FilledScreen(state);
+    this.#reader = reader;
+    this.#screen = screen;
     for (let at = 0; at < lines.length; ) {
       const next = lines.findIndex(({ document }, index) => index > at && !document);
       // One shell reads a line and its here-document for sure, so they need not wait for each other.
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, this.#screen, { isForTabs, signal });
+      await this.#untilRead(reader, screen, { isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.
       const isShownAsTyped = reader.isFish || reader.isBusyBox;
       const shown = isShownAsTyped ? typed : block.slice(0, typed.length).map(({ text }) => text);
       reader.expectNext(shown);
-      this.#screen.expectEcho(shown[0]!);
-      this.#begunLine.clear(shown[0]);
+      screen.expectEcho(shown[0]!);
+      this.#begunLine.clear(screen);
       if (!target.send(`${typed.join("\r")}\r`)) this.cutOff();
       at += typed.length;
     }
@@ -178,18 +202,21 @@ export class ScriptTyping {
     screen: FilledScreen,
     { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
   ): Promise<void> {
-    while (true) {
+    while (!signal.aborted) {
       const stopWatching = this.#watchPrompt(reader, screen);
       await reader.untilReady({ isForTabs });
       stopWatching();
       if (signal.aborted) return;
       const first = await this.#target.readState();
-      if (reader.isSupposed && !screen.mayBeBack(first)) {
+      // A silent command leaves to its shell what the user has entered, and that may lead elsewhere.
+      const isUnclear = reader.isSupposed || (reader.isGuess && this.#begunLine.enteredLines.length > 0);
+      if (isUnclear && !screen.mayBeBack(first)) {
         reader.expectCommand();
         continue;
       }
       let state = first;
       let looks = screen.mayBeDrawing(first) ? LOOKS_AT_DRAWING : 0;
+      if (looks > 0 && first.isFullScreen) reader.expectShell();
       while (looks-- > 0 && !signal.aborted && !screen.isDrawn(state)) {
         await new Promise((resolve) => setTimeout(resolve, DRAWING_INTERVAL_MS));
         state = await this.#target.readState();
@@ -201,7 +228,7 @@ export class ScriptTyping {
         continue;
       }
       if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
-      else if (await this.#untilLineIsFree(reader, state, signal)) return;
+      else if ((await this.#untilLineIsFree(reader, state, signal)) && reader.isReady) return;
     }
   }
 
@@ -221,8 +248,9 @@ export class ScriptTyping {
       }
       if (!line.mayStandIn(shown)) break;
       await line.untilNextLook();
+      if (signal.aborted) break;
       if (line.enteredLines.length > answers) {
-        reader.expectNext([line.enteredLines.at(-1)!]);
+        reader.expectEffect([line.enteredLines.at(-1)!]);
         return false;
       }
       const next = await this.#target.readState();
@@ -230,7 +258,6 @@ export class ScriptTyping {
       if (next.line !== shown.line) line.expectEcho();
       shown = next;
     }
-    line.notePrompt(shown.line);
     return true;
   }
 
