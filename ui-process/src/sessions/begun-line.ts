@@ -18,6 +18,9 @@ const firstWordOf = (text: string): string => text.trimStart().split(/[\s\p{Cc}]
 const recalledLine = /^\x1b[[O]A[^\x7f\b]*$/;
 /** The terminal itself shows the key so, which no program reads then: the shell gets it later. */
 const shownUp = /\^\[[[O]A/;
+/** Ctrl+Z suspends a command, and Ctrl+\ ends it, but an editor may undo something with it. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the keys are such
+const stopKey = /[\x1a\x1c]$/;
 const SIGNS_OF_PROMPTS = "$#%>❯✗";
 
 /** Follows what the user types while a script runs, to tell whether a shell gets it, or a program that asks for it. */
@@ -69,6 +72,11 @@ export class BegunLine {
   /** Whether a line that the user has recalled waits for its shell, while a command runs. */
   get isRecalled(): boolean {
     return this.#isUpShown && this.#entered.some((text) => recalledLine.test(text));
+  }
+
+  /** Whether the last key was for the command that ran. */
+  get endsInStop(): boolean {
+    return stopKey.test(this.#text);
   }
 
   get enteredLines(): readonly string[] {

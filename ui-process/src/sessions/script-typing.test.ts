@@ -324,6 +324,25 @@ test("a line for the shell is told from an answer also behind a question that th
   }
 });
 
+test("a script ends with a command that the user suspends, but not when they undo something in an editor", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  for (const [keys, isSuspended] of [
+    ["\x1a", true],
+    ["\x1c", true],
+    ["\x1a\x11", false],
+  ] as const) {
+    const state = atPrompt("$ ");
+    const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+    typing.run("./build\n./deploy");
+    await pass(t, 50);
+    output.emit("./build\r\n\x1b[?2004l\r");
+    for (const key of keys) typing.noteTyping(key);
+    output.emit("\r\n\x1b[?2004h$ ");
+    await pass(t, 20_000, 100);
+    assert.deepEqual(sent, isSuspended ? ["./build\r"] : ["./build\r", "./deploy\r"]);
+  }
+});
+
 test("a script waits while an editor fills the screen, and goes on in a shell that does", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const prompt = "ada@web:~$ ";

@@ -239,6 +239,8 @@ export class ScriptTyping {
   async #untilLineIsFree(reader: LineReader, state: ShownState, signal: AbortSignal): Promise<boolean> {
     const line = this.#begunLine;
     const answers = line.enteredLines.length;
+    // Whoever suspends or ends a command does not want the next one to follow it.
+    if (line.endsInStop) this.stop();
     line.expectEcho();
     let shown = state;
     while (!signal.aborted) {
