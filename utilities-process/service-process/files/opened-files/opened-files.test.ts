@@ -20,6 +20,7 @@ import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
 import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
+import { useTestEnvironment } from "#testing/environment.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -33,6 +34,7 @@ import { SessionPath } from "../sessions/session-path.ts";
 import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, noQuestion, run, startFiles, untilTidy } from "../test-files.ts";
 import { isBeginningOf } from "./is-beginning-of.ts";
+import { OpenedFiles } from "./opened-files.ts";
 
 test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
   const { open, files, link, serviceHost } = await startFiles(t);
@@ -322,6 +324,29 @@ test(
     assert.deepEqual(readTree(folder.path), { shared: "replaced" });
   },
 );
+
+test("a host's script is marked as a download on Windows, which then asks before it runs it", async (t) => {
+  const folder = temporaryFolder(t);
+  writeTree(folder, { "deploy.cmd": "format C:" });
+  const host = new SftpSession(new LocalFileSystem(), new SessionPath(folder), "host");
+  const script = { "deploy.cmd": "600: format C:" };
+  // On any other disk than that of Windows, the mark is a file of its own.
+  const mark = { "deploy.cmd:Zone.Identifier": "[ZoneTransfer]\r\nZoneId=3\r\n" };
+  for (const [platform, expected] of [
+    ["win", { ...script, ...mark }],
+    ["linux", script],
+  ] as const) {
+    useTestEnvironment(t, { platform });
+    const openedFiles = new OpenedFiles({
+      onChange: () => assert.fail("Nobody has changed the file"),
+      onLeft: () => {},
+    });
+    const download = await openedFiles.createDownload(host, "deploy.cmd", "the host");
+    assert.deepEqual(await run(download), []);
+    assert.deepEqual(readTree(download.destination.currentPath), expected);
+    openedFiles.close();
+  }
+});
 
 test("only what a file begins with counts as a part of it, however long it is", async (t) => {
   const folder = temporaryFolder(t);

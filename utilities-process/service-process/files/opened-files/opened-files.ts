@@ -13,6 +13,7 @@ import type { SftpSession } from "../sessions/sftp-session.ts";
 import { modeFor } from "../transfers/file-copier.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
 import { isBeginningOf } from "./is-beginning-of.ts";
+import { markAsDownloaded } from "./mark-as-downloaded.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
 
@@ -56,6 +57,8 @@ export class OpenedFiles {
     stream.subscribe(({ type }) => {
       if (type === "close") void this.discard(file);
       if (type !== "end") return;
+      // Before the file's version is read, which the mark changes.
+      markAsDownloaded(`${file.tempDirectoryPath}/${filename}`);
       const watcher = this.watch(file);
       const sentVersion = watcher.version;
       saveOrigin(file.tempDirectoryPath, {
