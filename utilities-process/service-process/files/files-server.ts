@@ -30,7 +30,7 @@ const END_LIMIT_MS = 10_000;
 
 /** What the main process has to know of files that can outlast their window. */
 export interface EditReports {
-  /** Called again and again while a copy moves on that may write over old files, as that of an edited file does. */
+  /** Called again and again while an edited file is on its way to its host, or any file is written in place. */
   uploading(): void;
   /** No panel sends the changes of the opened file in this temporary folder any more. */
   left(tempDirectoryPath: string): void;
@@ -133,6 +133,7 @@ export class FilesServer {
       return (await this.#addTransfer(id, [destination], async () => {
         const stream = await this.#openedFiles.createUpload(file, destination, this.#asker(id));
         this.#uploads.add(stream);
+        stream.onMoved(this.#reports.uploading);
         return stream;
       }))!;
     },
@@ -216,7 +217,7 @@ export class FilesServer {
       this.#link.emit(TRANSFER_EVENT, { id, event } satisfies TransferMessage);
       if (event.type === "end" || event.type === "close") this.#transfers.delete(id);
     });
-    if (stream.mayOverwrite) stream.onMoved(this.#reports.uploading);
+    stream.onOverwriting(this.#reports.uploading);
     // What a closed copy has left is removed over the same connection, but a silent server may never let that end.
     void stream.settled.then(finishTransfer);
     this.#transfers.set(id, stream);

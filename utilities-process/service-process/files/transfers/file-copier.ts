@@ -32,6 +32,8 @@ export interface WritingOptions {
   mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
   /** Called whenever a file is about to be read, since a further attempt reads it as it is then. */
   onReading?: () => void;
+  /** Called whenever an old file is about to be written in place. */
+  onOverwriting?: () => void;
   /**
    * Called with a whole new file before it takes its place, since the connection may be lost just then, and with what was
    * written in place.
@@ -267,6 +269,7 @@ export class FileCopier {
     this.#closed.throwIfAborted();
     if (!old) return this.#writeNew(file, path, source, onBlock);
     this.overwriting.add(file);
+    this.#options.onOverwriting?.();
     await this.#overwrite(path, old, source, onBlock).finally(() => this.overwriting.delete(file));
   }
 

@@ -50,8 +50,6 @@ interface TransferOptions extends WritingOptions {
 export class TransferStream {
   readonly source: SftpSession;
   readonly destination: SftpSession;
-  /** Old files may have to be written in place, and only a part would be left of one if its copy ended at once. */
-  mayOverwrite = false;
   filesCount = 0;
   readonly progress: TransferProgress;
   #filesTransferred = 0;
@@ -89,6 +87,7 @@ export class TransferStream {
   #hasRun = false;
   #settled = Promise.withResolvers<void>();
   #events = new Subject<TransferEvent>();
+  #overwritingBegun = new Subject<void>();
 
   constructor(
     source: SftpSession,
@@ -111,7 +110,11 @@ export class TransferStream {
       source,
       destination,
       sourceLooks: this.#sourceLooks,
-      options: { ...options, mayReplace: this.#mayReplace },
+      options: {
+        ...options,
+        mayReplace: this.#mayReplace,
+        onOverwriting: () => this.#overwritingBegun.emit(),
+      },
       closed: this.#closed.signal,
       abandoned: this.#abandoned.signal,
     });
@@ -133,7 +136,6 @@ export class TransferStream {
         mayExist: clashes && (behavior === "merge" || replacesFile),
         isReplacement: replacesFile,
       };
-      if (top.mayExist) this.mayOverwrite = true;
       if (behavior === "replace" && !refusal && !replacesFile) {
         this.#writer.growElsewhere(name);
         this.#toTransfer.replacements.add({ ...top });
@@ -168,6 +170,14 @@ export class TransferStream {
       if (event.type !== "progress" || event.transferred === known) return;
       known = event.transferred;
       listener();
+    });
+  }
+
+  /** Calls the listener when an old file begins to be written in place, and about once a second until it is whole. */
+  onOverwriting(listener: () => void): void {
+    this.#overwritingBegun.subscribe(listener);
+    this.subscribe(({ type }) => {
+      if (type === "progress" && this.#writer.overwriting.size > 0) listener();
     });
   }
 
