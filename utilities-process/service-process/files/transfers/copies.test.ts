@@ -500,7 +500,7 @@ test("a file replaces one of the same path on another host, also in a folder in 
 test("files reach a network drive of Windows, where a copy does not destroy its own source either", async (t) => {
   const [disk, share] = [temporaryFolder(t), temporaryFolder(t)];
   writeTree(disk, { "folder/file": "new", old: "newer" });
-  writeTree(share, { old: "old" });
+  writeTree(share, { "folder/old": "old", old: "old" });
   const isWindows = true;
   const drive = sessionAt("//server/share", share, { isWindows });
   const copy = async (source: SftpSession) =>
