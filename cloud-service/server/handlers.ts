@@ -210,7 +210,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
         // A user who may not sync gets no records, and a time that makes their next sync pull everything.
         const terminal_objects = parts.rights.lacksSecondFactor(account)
           ? { now: timeText(0) }
-          : JSON.parse(records.pull(session, undefined).text);
+          : JSON.parse(records.pull(session).text);
         return { token, ...describeKeys(accounts.get(account.id)), terminal_objects };
       });
     },
@@ -223,7 +223,7 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     // Every client of this service supports the newer encryption.
     getStaleEncryptionDevices: () => ({ objects: [] }),
 
-    getDataSync: ({ last_synced }, session) => records.pull(session, last_synced),
+    getDataSync: (query, session) => records.pull(session, query),
     sync: (body, session) => records.push(session, body),
     syncHistory(body, session) {
       parts.rights.requireSecondFactor(session.account);

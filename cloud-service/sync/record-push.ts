@@ -46,7 +46,7 @@ interface Target {
 }
 
 type Edit = NonNullable<PushedRecord["edit"]>;
-type RecordSets = Omit<PushBody, "last_synced" | "delete_sets">;
+type RecordSets = Omit<PushBody, "last_synced" | "last_answer" | "delete_sets">;
 
 /** A record's relations as they are stored. */
 type Resolved = Record<string, Target | Target[] | null>;
@@ -61,8 +61,11 @@ interface Sender {
   names_lost: boolean;
 }
 
-/** "newer": the device has not heard of what has changed since, and is to merge that with its edit. */
-type Verdict = "taken" | "refused" | "newer";
+/**
+ * "newer": the device has not heard of what has changed since, and is to merge that with its edit. "ahead": it knows the
+ * record from a state that the service has lost, in which it could edit that. It waits until somebody sends that state again.
+ */
+type Verdict = "taken" | "refused" | "newer" | "ahead";
 
 /** One push on its way into the tables, within a transaction. */
 export class RecordPush {
@@ -84,6 +87,8 @@ export class RecordPush {
   /** Ids of the new records, by the texts with which the push names them. */
   readonly #created = new Map<string, number>();
   readonly #withoutMark = new Set<string>();
+  /** Records of this push that wait on the device for what they name. */
+  readonly #waiting = new Set<number>();
   readonly #vaultReaders = new Map<number, number[]>();
   readonly #firstNewId: number;
   #nextId: number;
@@ -96,7 +101,7 @@ export class RecordPush {
     this.#nextId = this.#firstNewId;
   }
 
-  apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced">): void {
+  apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced" | "last_answer">): void {
     const former = this.#formerlyCreated();
     for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
     if (this.#sender.merges_edits && this.#postponeMoves(sets, delete_sets)) return;
@@ -164,6 +169,10 @@ export class RecordPush {
 
     const relations = this.#resolveRelations(set, record, id);
     if (!relations) throw unknownRecord(set, local_id);
+    if (this.#sender.names_lost && this.#namesHidden(set, record, id, relations)) {
+      this.#waiting.add(id);
+      return void this.postponed.add(relationText(set, id));
+    }
     if (!this.#countsAt(place, set, relations)) {
       // Once the device has heard where the subject of a new statement lies now, it sends the statement there.
       const { changed_at = 0 } = this.#findSubject(set, relations) ?? {};
@@ -176,6 +185,8 @@ export class RecordPush {
     const body = JSON.stringify({ ...fields, ...relations, id, updated_at: timeText(time * 1000), ...marks });
     this.#write(set, id, place, body, edit);
     if (stored && !samePlace(stored, place)) this.#noteMove(stored, place);
+    // Whoever knows a lost state of the service knows where the record has lain last, also if it lies there again.
+    else if (this.#sender.names_lost) this.#stampMove(id);
   }
 
   #idOf(set: SyncSetName, { id, local_id }: PushedRecord): number {
@@ -192,16 +203,14 @@ export class RecordPush {
         const stored = findRecord(this.#database, this.#idOf(set, record));
         if (!stored) return [];
         const place = this.#sender.reach.editablePlaceOf(record);
-        const isMove = place !== undefined && !samePlace(stored, place);
         const verdict = this.#judge(set, stored, place, record);
+        const isMove = place !== undefined && !samePlace(stored, place) && isOpen(verdict);
         const isCurrent = verdict === "taken" && isLatest(record.updated_at, stored);
         return { set, id: stored.id, stored, isMove, isCurrent, verdict };
       }),
     );
     // Whoever may not change a record learns nothing of what others say of it.
-    const moved = known
-      .filter(({ isMove, verdict }) => isMove && verdict !== "refused")
-      .map(({ stored }) => stored);
+    const moved = known.filter(({ isMove }) => isMove).map(({ stored }) => stored);
     const unheard = this.#findUnheardStatements(moved);
     const isBehind = unheard.length > 0 || known.some(({ verdict }) => verdict === "newer");
     if (moved.length === 0 || !isBehind) return false;
@@ -209,7 +218,7 @@ export class RecordPush {
     for (const { set, id, isCurrent, verdict } of known) {
       // There is nothing to merge, and what is sent again as it is would count as merged.
       if (isCurrent) this.postponed.add(relationText(set, id));
-      else this.#leaveOut(set, id, verdict === "refused" ? "refused" : "newer");
+      else this.#leaveOut(set, id, isOpen(verdict) ? "newer" : verdict);
     }
     for (const set of setNames)
       for (const id of deleted[set] ?? []) this.postponed.add(relationText(set, id));
@@ -241,6 +250,7 @@ export class RecordPush {
   }
 
   #leaveOut(set: SyncSetName, id: number, verdict: Verdict): void {
+    if (verdict === "ahead") return;
     const text = relationText(set, id);
     if (verdict === "newer" && !this.leftOut.has(text)) {
       const ids = this.newer.get(set) ?? [];
@@ -264,7 +274,7 @@ export class RecordPush {
     { updated_at, edit }: PushedRecord,
   ): Verdict {
     if (!this.#sender.merges_edits) return place && this.#mayChange(set, stored, place) ? "taken" : "refused";
-    if (!this.#isOpen(set, stored)) return "refused";
+    if (!this.#isOpen(set, stored)) return this.#isAhead(stored, updated_at) ? "ahead" : "refused";
     // After a lost answer, the device does not know that this very edit is what has changed the record.
     const isSentAgain = edit !== undefined && edit.mark === stored.edited_as;
     if (!isSentAgain && !isLatest(updated_at, stored)) return "newer";
@@ -353,12 +363,42 @@ export class RecordPush {
       ...[id, set],
     );
     const isKnown = (target && this.#sender.reach.canRead(target as Place)) || isKept(id);
-    return isKnown || (this.#sender.names_lost && this.#isLost(id)) ? id : undefined;
+    return isKnown || (this.#sender.names_lost && id < this.#firstNewId) ? id : undefined;
   }
 
-  /** Whether an id from the past has no record, or only a deleted one. */
-  #isLost(id: number): boolean {
-    return id < this.#firstNewId && (findRecord(this.#database, id)?.is_deleted ?? 1) > 0;
+  /**
+   * Whether the sender knows a record that it cannot read from a state that the service has lost, such as a host that was
+   * shared since. If its owner has sent it again already, it is the sender's no more.
+   */
+  #isAhead(stored: StoredRecord, updatedAt: unknown): boolean {
+    return (
+      this.#sender.names_lost && this.#isHidden(stored) && (stored.moved_at ?? 0) <= secondsOf(updatedAt)
+    );
+  }
+
+  #isHidden(stored: StoredRecord): boolean {
+    return !stored.is_deleted && !this.#sender.reach.canRead(stored);
+  }
+
+  /**
+   * Whether the record names what the sender cannot read. It waits on the device then, until somebody has sent that again, too.
+   * A group that has been taken away for good is left off instead.
+   */
+  #namesHidden(
+    set: SyncSetName,
+    { updated_at }: PushedRecord,
+    recordId: number,
+    relations: Resolved,
+  ): boolean {
+    return Object.entries(relations).some(([relation, named]) =>
+      [named ?? []].flat().some(({ id }) => {
+        const target = findRecord(this.#database, id);
+        const isCutOff =
+          target && homeRelations[set]?.includes(relation) && !this.#isAhead(target, updated_at);
+        const isHidden = target && !isCutOff && this.#isHidden(target);
+        return (isHidden || this.#waiting.has(id)) && !this.#storedTargets(recordId, relation).has(id);
+      }),
+    );
   }
 
   #write(set: SyncSetName, id: number, place: Place, body: string | null, edit?: Edit): void {
@@ -374,17 +414,17 @@ export class RecordPush {
   }
 
   #noteMove(stored: StoredRecord, to: Place): void {
-    const { deviceId, time } = this.#sender;
-    this.#database.run(
-      "UPDATE records SET moved_at = ?, moved_by = ? WHERE id = ?",
-      time,
-      deviceId,
-      stored.id,
-    );
+    const { time } = this.#sender;
+    this.#stampMove(stored.id);
     for (const reader of this.#readersAt(stored)) {
       this.readers.add(reader);
       if (!this.#readersAt(to).includes(reader)) noteLostRecord(this.#database, reader, stored.id, time);
     }
+  }
+
+  #stampMove(id: number): void {
+    const { deviceId, time } = this.#sender;
+    this.#database.run("UPDATE records SET moved_at = ?, moved_by = ? WHERE id = ?", time, deviceId, id);
   }
 
   #readersAt({ account_id, vault_id }: Place): number[] {
@@ -410,6 +450,9 @@ export class RecordPush {
     }
   }
 }
+
+/** Whether the device may change the record, now or once it has merged it. */
+const isOpen = (verdict: Verdict): boolean => verdict === "taken" || verdict === "newer";
 
 /** Nothing for a record that the device has not got from here yet. */
 const secondsOf = (updatedAt: unknown): number =>

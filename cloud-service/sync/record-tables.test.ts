@@ -30,7 +30,7 @@ test("the records of an older database are taken over, once", (t) => {
   for (const _start of ["first", "second"]) {
     const { accounts, records, database } = openServiceParts(folder);
     const pull = (id: number) => ({
-      ...JSON.parse(records.pull({ account: accounts.get(id) }, undefined).text),
+      ...JSON.parse(records.pull({ account: accounts.get(id), deviceId: 0 }).text),
       now: 0,
       time: 0,
     });

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from "node:sqlite";
+import { answerMarksTable } from "./answer-marks.ts";
 import { hasColumn } from "./has-column.ts";
 
 /**
@@ -40,7 +41,7 @@ const recordTables = `
 `;
 
 export function createRecordTables(connection: DatabaseSync): void {
-  connection.exec(recordTables);
+  connection.exec(recordTables + answerMarksTable);
   if (!hasColumn(connection, "records", "made_as")) {
     connection.exec(
       "ALTER TABLE records ADD COLUMN made_as TEXT; ALTER TABLE records ADD COLUMN edited_as TEXT",

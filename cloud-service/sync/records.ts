@@ -8,6 +8,7 @@ import type { Session } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
 import type { Rights } from "../rights.ts";
+import { type AnswerMark, markAnswer } from "./answer-marks.ts";
 import { type Clocks, toSeconds } from "./clocks.ts";
 import { Reach } from "./reach.ts";
 import { findRecord, RecordPush, readBody } from "./record-push.ts";
@@ -20,6 +21,8 @@ export class JsonText {
     this.text = text;
   }
 }
+
+type PullQuery = Pick<Partial<PushBody>, "last_synced" | "last_answer">;
 
 /** Without a body, the record is named as deleted. */
 interface Answered {
@@ -42,17 +45,24 @@ export class Records {
     this.#notices = notices;
   }
 
-  pull({ account }: Pick<Session, "account">, lastSynced: string | undefined): JsonText {
-    return this.#database.transaction(() => this.#answer(this.#reachOf(account), sinceOf(lastSynced)));
+  /** All of the account's records, or only what has changed since the given time. */
+  pull({ account, deviceId }: Session, { last_synced, last_answer }: PullQuery = {}): JsonText {
+    return this.#database.transaction(() => {
+      const reach = this.#reachOf(account);
+      return this.#answer(reach, sinceOf(last_synced), markAnswer(this.#database, deviceId, last_answer));
+    });
   }
 
   /** Stores what the sender may change. Refuses it all when it names an unknown record, or adds to a closed vault. */
   push(
     { account, deviceId }: Session,
-    { last_synced, merges_edits = false, names_lost = false, ...changes }: PushBody,
+    { last_synced, last_answer, merges_edits = false, names_lost = false, ...changes }: PushBody,
   ): JsonText {
     return this.#database.transaction(() => {
       const [reach, since] = [this.#reachOf(account), sinceOf(last_synced)];
+      const mark = markAnswer(this.#database, deviceId, last_answer);
+      // The device has made these changes to later states than those here, with which it is to merge them first.
+      if (mark?.is_put_back) return this.#answer(reach, since, mark);
       const time = this.#clocks.tick(account.id);
       const push = new RecordPush(this.#database, this.#rights, {
         reach,
@@ -64,7 +74,7 @@ export class Records {
       });
       push.apply(changes);
       this.#notices.tell(push.readers, "records", deviceId);
-      return this.#answer(reach, since, push);
+      return this.#answer(reach, since, mark, push);
     });
   }
 
@@ -95,13 +105,15 @@ export class Records {
     return new Reach(account.id, this.#rights.participations(account.id));
   }
 
-  #answer(reach: Reach, since: number, push?: RecordPush): JsonText {
+  #answer(reach: Reach, since: number, mark?: AnswerMark, push?: RecordPush): JsonText {
     const answered = new Map<string, Answered>();
+    // A device knows of former losses: what it still has has come back since, in the state that the service has lost.
+    const changedSince = mark?.is_put_back ? 0 : since;
     // What can be read comes last: it takes the place of a loss that lies before it.
     for (const rows of [
       this.#lost(reach, since),
       this.#leftOut(reach, push),
-      ...this.#changed(reach, since),
+      ...this.#changed(reach, changedSince),
     ]) {
       for (const row of rows) answered.set(`${row.set_name}/${row.id}`, row);
     }
@@ -125,6 +137,7 @@ export class Records {
       ...(push && push.newer.size > 0 && { newer_sets: Object.fromEntries(push.newer) }),
       now: timeText(this.#clocks.now(reach.accountId) * 1000),
       time: Date.now(),
+      ...mark,
     };
     return new JsonText(
       `{${sets.join("")}"delete_sets":{${deletedSets.join()}},${JSON.stringify(rest).slice(1)}`,

@@ -12,7 +12,7 @@ import { codeAt } from "../accounts/totp.ts";
 const EPOCH = "1970-01-01T00:00:00";
 const key = btoa("a sealed key");
 
-type Changes = Omit<PushBody, "last_synced" | "merges_edits" | "names_lost">;
+type Changes = Omit<PushBody, "last_synced" | "last_answer" | "merges_edits" | "names_lost">;
 const roads = {
   REST: (api: CloudApi, changes: Changes, last_synced = EPOCH) => api.sync({ ...changes, last_synced }),
   socket: (api: CloudApi, changes: Changes, last_synced = EPOCH) =>

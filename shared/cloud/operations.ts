@@ -268,7 +268,7 @@ export const operations = {
   getDataSync: operation(
     "GET",
     ApiEndpoints.sync,
-    z.object({ last_synced: serverTime.optional() }),
+    pushBody.pick({ last_answer: true }).extend({ last_synced: serverTime.optional() }),
     syncAnswer,
   ),
   sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer),

@@ -142,11 +142,13 @@ export const pushBody = z.object({
   delete_sets: idsBySet.optional(),
   /** The device wants all changes since this time. */
   last_synced: z.string(),
+  /** The mark of the last answer that the device has saved, or an empty text. */
+  last_answer: z.string().max(100).optional(),
   /** The device lays its edit over a record that has changed meanwhile, so the service takes no edit of an older one. */
   merges_edits: z.boolean().optional(),
   /**
-   * The device sends a refused push again, with all that the service seems to have lost. Records may now name what is not
-   * there: it may come with this very push, from somebody else, or never.
+   * The device sends what the service seems to have lost. Records may now name what is not there: it may come with this
+   * very push, from somebody else, or never.
    */
   names_lost: z.boolean().optional(),
 });
@@ -165,6 +167,13 @@ export const syncAnswer = z.object({
   now: z.string().optional(),
   /** The service's clock, in milliseconds. */
   time: z.number().optional(),
+  /** The device is to send it back as `last_answer`. */
+  mark: z.string().optional(),
+  /**
+   * The service was put back to an older state than the device has seen. The answer then holds all records, and nothing that
+   * was pushed has been taken: the device is to merge its own records with these, and to send what the service lacks.
+   */
+  is_put_back: z.boolean().optional(),
 });
 export type SyncAnswer = z.infer<typeof syncAnswer>;
 

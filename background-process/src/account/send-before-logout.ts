@@ -44,9 +44,10 @@ const ANSWER_MS = 3000;
  */
 export function* sendBeforeLogout(facade: ApiFacade): Workflow<UnsentData> {
   yield* race({ closed: call(untilSessionsEnd, facade), tooLate: delay(CLOSING_MS) });
-  const { isGone } = yield* race({ isGone: call(isAccountGone, facade), tooLate: delay(ANSWER_MS) });
-  if (isGone) return countUnsent(facade, isGone);
-  if (countUnsent(facade).length > 0 && !facade.isLoggedOut()) {
+  const { account } = yield* race({ account: call(findAccount, facade), tooLate: delay(ANSWER_MS) });
+  if (account === "gone") return countUnsent(facade, true);
+  // Only a sync tells whether the service was put back from a backup, and lacks what this device has sent.
+  if ((account === "there" || countUnsent(facade).length > 0) && !facade.isLoggedOut()) {
     const sent = yield* sendRecords();
     // A service that is away is not waited for a second time.
     if (!sent.ok && !failureOf(sent.error).status) return countUnsent(facade);
@@ -69,13 +70,15 @@ function* untilSessionsEnd({ store }: ApiFacade): Workflow {
 }
 
 /** After a reset, this device may hold the only copy of everything. */
-async function isAccountGone({ auth, api, settings }: ApiFacade): Promise<boolean> {
+async function findAccount({ auth, api, settings }: ApiFacade): Promise<"there" | "gone" | "unknown"> {
   const profile = await attemptAsync(() => auth.fetchUserProfile());
-  if (profile.ok || !hasStatus(profile.error, 401)) return false;
-  if (refusalOf(profile.error, "detail") === ACCOUNT_RESET) return true;
+  if (profile.ok) return "there";
+  if (!hasStatus(profile.error, 401)) return "unknown";
+  if (refusalOf(profile.error, "detail") === ACCOUNT_RESET) return "gone";
   // A device that has not remembered the password has no session to ask with.
   const email = settings.getDeprecatedUserStr() ?? "";
-  return (await attemptAsync(() => api.checkEmailAvailable({ email, purpose: "log-in" }))).ok;
+  const isFree = (await attemptAsync(() => api.checkEmailAvailable({ email, purpose: "log-in" }))).ok;
+  return isFree ? "gone" : "unknown";
 }
 
 function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): UnsentData {

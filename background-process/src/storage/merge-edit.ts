@@ -15,8 +15,8 @@ const parts = new Set(["ssh_config", "telnet_config", "proxycommand"]);
 interface Versions {
   /** The record as the user has changed it. */
   ours: StoredRow;
-  /** What the user has changed. */
-  base: StoredRow;
+  /** What the user has changed. Without it, the later change of each field counts, whoever has made it. */
+  base: StoredRow | undefined;
   /** The record as others have changed it since. */
   theirs: StoredRow;
   /** Whether our edit of a field wins where both have changed it. */
@@ -47,7 +47,8 @@ export function fieldsToKeep(
 ): Partial<StoredRow> {
   const { ours, base, theirs, isOursLater } = versions;
   const isKept = (field: string, areEqual: (a: StoredRow, b: StoredRow) => boolean) =>
-    !areEqual(ours, base) && !areEqual(ours, theirs) && (isOursLater(field) || areEqual(theirs, base));
+    !areEqual(ours, theirs) &&
+    (base ? !areEqual(ours, base) && (isOursLater(field) || areEqual(theirs, base)) : isOursLater(field));
 
   const hasOurVault = staysInOurVault(versions);
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
@@ -126,6 +127,9 @@ function moveLogin(collections: Collections, proxy: SyncModel, vault: Partial<St
  * tells whether anybody else has moved the record, unless an older version of the program has made it.
  */
 function staysInOurVault({ ours, base, theirs, isOursLater }: Versions): boolean {
+  // One that has left its vault and come back is sent, too: others may still have it from where it was meanwhile.
+  if (!base)
+    return (!sameVault(ours, theirs) || ours.edited?.move !== theirs.edited?.move) && isOursLater(VAULT);
   const wins = isOursLater(VAULT) || sameVault(theirs, base);
   const { moves } = ours.edit!;
   if (!moves) return !sameVault(ours, base) && !sameVault(ours, theirs) && wins;

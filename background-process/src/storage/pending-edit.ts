@@ -9,6 +9,11 @@ export interface PendingEdit {
   readonly made_as?: string;
   /** The record as the service last had it, unless that is what it is now. */
   readonly base?: StoredRow;
+  /**
+   * The service was put back to an older state, and has not told yet whether and how it has the record. Nobody knows then what
+   * others have changed in it, but only when each field was changed last.
+   */
+  readonly isLost?: boolean;
   /** The user's moves of the record to other vaults. */
   readonly moves?: readonly string[];
   /** Whether a new record was made in the personal vault, and has only then gone to another. */

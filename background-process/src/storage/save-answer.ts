@@ -10,6 +10,9 @@ import { subjectOf } from "./statements.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
+/** How far the time of one change can differ between devices: it travels as an age, and a slow line adds to that. */
+const SAME_CHANGE_MS = 5000;
+
 /** What saving one record of a response depends on. */
 interface Context extends KeySync {
   collection: SyncCollection;
@@ -17,16 +20,25 @@ interface Context extends KeySync {
   sent: SentRows;
   newerIds: ReadonlySet<number>;
   clockLead: number | undefined;
+  isPutBack: boolean;
 }
 
 /** Saves one set of a sync response to its collection. Call it inside a transaction. */
 export function saveAnswer(
   collection: SyncCollection,
-  { data, deletedIds = [], sent = new Map(), newerIds = [], clockLead }: CollectionAnswer,
+  { data, deletedIds = [], sent = new Map(), newerIds = [], clockLead, isPutBack = false }: CollectionAnswer,
   collections: Collections,
   options: KeySync,
 ): void {
-  const context = { ...options, collection, collections, sent, newerIds: new Set(newerIds), clockLead };
+  const context = {
+    ...options,
+    collection,
+    collections,
+    sent,
+    newerIds: new Set(newerIds),
+    clockLead,
+    isPutBack,
+  };
   const deletedRows = new Map(collection.getDeletedRows().map((row) => [row.id, row]));
   const deleted = new Set(deletedIds);
   const gone = new Set<SyncModel>();
@@ -98,7 +110,7 @@ function saveCreated(
 }
 
 function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, context: Context): void {
-  const { collection, sent, newerIds } = context;
+  const { collection, sent, newerIds, isPutBack } = context;
   if (deletedRow) {
     // The deletion was sent and the record is still there: the server has refused it.
     const isRefused = sent.get(deletedRow.local_id)?.status === "DELETE_FAILED";
@@ -113,6 +125,8 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
   // The server has taken or refused what it was sent, unless it says that it has a newer record.
   const isAnswered = row && sent.get(row.local_id) === row && !newerIds.has(record.id);
   if (model?.isDelayed() && !isAnswered) keepEdit(record, model, context);
+  // The user may only view the record. Somebody who may edit it has this later state, too, and will send it.
+  else if (isPutBack && row && timeOf(record) < (row.edited?.servedTime ?? 0)) return;
   else store(record, row, context, model);
 }
 
@@ -138,12 +152,17 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const theirs = toStoredRow(record, { ...former, ...local }, context);
   // Where the service does not tell its time, what is not sent yet wins.
   const [ourTimes, theirTimes] = [editTimesOf(ours), theirs.edited ?? { time: 0 }];
-  const isOursLater = (field: string) => timeOfChange(ourTimes, field) >= timeOfChange(theirTimes, field);
+  const isOursLater = (field: string) => {
+    const lead = timeOfChange(ourTimes, field) - timeOfChange(theirTimes, field);
+    // One and the same change has led to both. What differs has come with a later one of the record, such as its move.
+    return edit.isLost && Math.abs(lead) < SAME_CHANGE_MS ? ourTimes.time >= theirTimes.time : lead >= 0;
+  };
   // An earlier state of this very edit, whose answer was lost, is no change by others.
   const isOurOwn = record.edit_mark === edit.mark;
   // Nobody knows from which state two devices began that have both made the record anew: the later one wins.
   const isLaterState = ourTimes.time >= theirTimes.time && edit.made_as !== undefined && !edit.base;
-  const base = isOurOwn || isLaterState ? theirs : former;
+  const known = edit.isLost ? undefined : former;
+  const base = isOurOwn || isLaterState ? theirs : known;
   const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
   if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
   const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);

@@ -48,7 +48,13 @@ interface UserTeamStatus {
 
 interface SettingsRecords {
   user: UserRecord;
-  last_sync: { local_id: "last_sync"; date?: number; areKeysBehind?: boolean; areSettingsNew?: boolean };
+  last_sync: {
+    local_id: "last_sync";
+    date?: number;
+    answer?: string;
+    areKeysBehind?: boolean;
+    areSettingsNew?: boolean;
+  };
   user_settings: UserSettings & { local_id: "user_settings" };
 }
 
@@ -178,8 +184,13 @@ export class SettingsCollection {
     return this.#records.last_sync?.date;
   }
 
-  async setDeprecatedLastSync(date: number | undefined): Promise<void> {
-    if (this.#records.last_sync) this.#save("last_sync", { date });
+  async setDeprecatedLastSync(date: number | undefined, answer?: string): Promise<void> {
+    if (this.#records.last_sync) this.#save("last_sync", { date, answer });
+  }
+
+  /** The mark of the last answer that was saved. The service knows by it whether it was put back to an older state since. */
+  getLastAnswer(): string | undefined {
+    return this.#records.last_sync?.answer;
   }
 
   getSettings(): UserSettings | undefined {

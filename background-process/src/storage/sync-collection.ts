@@ -22,7 +22,7 @@ import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
-import { mayBePushed } from "./vault-rights.ts";
+import { mayBePushed, roleIn } from "./vault-rights.ts";
 
 export type Collections = {
   readonly [Name in CollectionName]: Name extends SyncedCollectionName ? SyncCollection : RecordCollection;
@@ -51,6 +51,8 @@ export interface CollectionAnswer {
    * does not tell.
    */
   clockLead?: number;
+  /** Whether the server was put back to an older state, so that its records can be older than ours. */
+  isPutBack?: boolean;
   /** Only given with the complete response to the push that contained these rows. */
   sent?: SentRows;
 }
@@ -188,6 +190,22 @@ export class SyncCollection extends RecordCollection {
     );
   }
 
+  /**
+   * After the service was put back to an older state: each record counts as unsent until the service names it, and so does a
+   * new one whose vault is lost. What the user may only view is for others to send.
+   */
+  markAsLost(options: SyncOptions): void {
+    const isLost = (row: StoredRow) => {
+      const role = roleIn(options, row);
+      return this.shouldSyncRaw(row, options) && (row.id ? role !== "Member" : role === undefined);
+    };
+    this.modifySome(isLost, (row) => ({
+      status: row.id ? "UPDATE_FAILED" : row.status,
+      edit: { ...(row.edit ?? startEdit()), isLost: true },
+      edited: editTimesOf(row),
+    }));
+  }
+
   /** Removes a team's records without tombstones, which the next push would turn into deletions for all members. */
   removeSharedData(): void {
     const isShared = (row: StoredRow) => vaultKeyOf(row) !== null;
@@ -209,19 +227,23 @@ export class SyncCollection extends RecordCollection {
    */
   collectGarbage(collections: Collections): void {
     const needed = this.syncedRelations.filter(([name]) => this.definition.neededRelations?.includes(name));
-    // A target that this device has never seen may still arrive.
+    // A target that this device has never seen may still arrive, unless the service has lost the record itself.
     const isGarbage = (row: StoredRow) =>
       needed.some(([relation, into]) =>
-        referencesIn(row[relation]).some((target) => target.local_id && !collections[into].findById(target)),
+        referencesIn(row[relation]).some(
+          (target) => (target.local_id || row.edit?.isLost) && !collections[into].findById(target),
+        ),
       );
     // If no target has been removed, only locally written records can have a dangling reference.
     const removalCount = needed.reduce((sum, [, into]) => sum + collections[into].removalCount, 0);
     const suspects = removalCount === this.#checkedRemovalCount ? this.delayedModels : this.models;
     for (const model of suspects.filter(({ attributes }) => isGarbage(attributes)).toArray()) {
-      const { base, moves } = model.attributes.edit ?? {};
+      const { base, moves, isLost } = model.attributes.edit ?? {};
       const needs = needed.map(([relation]) => [relation, base?.[relation]]);
       const row: StoredRow = { ...model.attributes, ...Object.fromEntries(needs) };
       if (base && moves && !isGarbage(row)) this.write(row, model, model.local_updated_at);
+      // Somebody else may have both.
+      else if (isLost) this.hardDestroy([model]);
       else this.destroy([model]);
     }
     this.#checkedRemovalCount = removalCount;

@@ -41,7 +41,7 @@ export class TestCloud {
     }
   }
 
-  pull(session: Session, lastSynced?: string): SyncAnswer {
-    return JSON.parse(this.#parts.records.pull(session, lastSynced).text);
+  pull(session: Session, last_synced?: string): SyncAnswer {
+    return JSON.parse(this.#parts.records.pull(session, { last_synced }).text);
   }
 }

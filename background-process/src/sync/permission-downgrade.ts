@@ -19,6 +19,19 @@ const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: C
 
 const isSharedLink = ({ collection }: SyncModel) => collection.name in sharedLinks;
 
+/** What the service has lost with its vault stays as it is: nobody has taken the vault from the user. */
+const isRefused = (run: RunRights, model: SyncModel): boolean =>
+  model.attributes.status === "CREATE_FAILED" &&
+  !model.attributes.edit?.isLost &&
+  !canEdit(run, model.attributes) &&
+  isOlderThanRun(run, model);
+
+/** Whether the next push would erase records, because the user cannot view their vault any more. */
+export const hasUnseen = ({ collections }: Store, run: RunRights): boolean =>
+  syncedCollectionNames.some((name) =>
+    collections[name].delayedModels.some((model) => isRefused(run, model) && !canView(run, model.attributes)),
+  );
+
 /**
  * Records that the user made for a team vault before their role was lowered would be refused with every push. What
  * came from the personal vault returns there. The others are dropped where the user cannot view the vault any more, and
@@ -26,11 +39,9 @@ const isSharedLink = ({ collection }: SyncModel) => collection.name in sharedLin
  */
 export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void {
   const collections = syncedCollectionNames.map((name) => store.collections[name]);
-  const isRefused = (model: SyncModel) =>
-    model.attributes.status === "CREATE_FAILED" &&
-    !canEdit(run, model.attributes) &&
-    isOlderThanRun(run, model);
-  const refused = collections.flatMap(({ delayedModels }) => [...delayedModels.filter(isRefused)]);
+  const refused = collections.flatMap(({ delayedModels }) => [
+    ...delayedModels.filter((model) => isRefused(run, model)),
+  ]);
   const returning = findReturning(store, refused);
   const others = refused.filter((model) => !returning.has(model));
   const { unseen = [], viewOnly = [] } = Object.groupBy(others, ({ attributes }) =>

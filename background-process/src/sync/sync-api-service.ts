@@ -1,6 +1,5 @@
 import type { PushBody, SyncAnswer } from "#shared/cloud/records.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attempt } from "#shared/result.ts";
@@ -9,27 +8,25 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import { placeLeftLogins } from "../storage/login-links.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
-import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import { placeLeftStatements, placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
-import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
-import { canEdit, hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
-import { fixAfterPermissionDowngrade } from "./permission-downgrade.ts";
+import type { SyncModel } from "../storage/sync-model.ts";
+import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
+import { fixAfterPermissionDowngrade, hasUnseen } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
 /** The records that went into a push. They are only passed along with that push's complete response. */
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
 interface PendingPush {
-  body: Omit<PushBody, "last_synced" | "merges_edits" | "names_lost">;
+  body: Omit<PushBody, "last_synced" | "last_answer" | "merges_edits" | "names_lost">;
+  /** Whether the service seems to have lost some of these records. */
+  names_lost: boolean;
   sent: SentRecords;
 }
-
-/** The options needed to save a response. */
-export type SaveOptions = OpeningOptions & KeySync;
 
 /** Turns the stored records into pushes, and answers of the cloud service into stored records. */
 export class SyncApiService {
@@ -72,19 +69,23 @@ export class SyncApiService {
     }
     if (errors.length > 0) throw reported("sync encrypt failed", errors);
     const isEmpty = Object.keys(sets).length === 0 && Object.keys(delete_sets).length === 0;
-    return isEmpty ? undefined : { body: { ...sets, delete_sets }, sent };
+    const names_lost = [...sent.values()].some((rows) => rows.values().some(({ edit }) => edit?.isLost));
+    return isEmpty ? undefined : { body: { ...sets, delete_sets }, names_lost, sent };
   }
 
   /**
    * Saves the whole response, or nothing if one of its records cannot be decrypted. False if there is no response.
    */
-  gotSyncData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): boolean {
+  gotSyncData(answer: SyncAnswer | undefined, options: SyncOptions, pushed?: SentRecords): boolean {
     if (!answer) return false;
+    const isPutBack = answer.is_put_back === true;
+    const sent = isPutBack ? undefined : pushed;
     const clockLead = answer.time === undefined ? undefined : answer.time - Date.now();
     const { opened, unreadable } = this.#open(answer, options);
     const deleted = answer.delete_sets ?? answer.deleted_sets ?? {};
     const { collections, database } = this.#store;
     database.transaction(() => {
+      if (isPutBack) for (const collection of this.#syncable) collection.markAsLost(options);
       this.#removeRelationsOf(answer, deleted);
       for (const [name, record] of unreadable) collections[name].replaceUnreadable(record, sent?.get(name));
       for (const name of syncedCollectionNames) {
@@ -97,6 +98,7 @@ export class SyncApiService {
             newerIds: answer.newer_sets?.[set],
             sent: sent?.get(name),
             clockLead,
+            isPutBack,
           };
           collection.saveSyncData(setAnswer, collections, options.syncKeysAndIdentities);
         });
@@ -108,38 +110,6 @@ export class SyncApiService {
   markAllSyncableCollectionsAsUpdateFailed(scope: ResendScope): void {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
-    });
-  }
-
-  /** Leaves out what this device has in a later state: only a service that was put back to an older one can have lost that. */
-  withoutOlder(answer: SyncAnswer): SyncAnswer {
-    const rest = { ...answer };
-    const timeOf = (time: unknown) => (time ? parseBackendTimeFormat(String(time)).getTime() : Number.NaN);
-    for (const collection of this.#syncable) {
-      const set = collection.nameOfSetInSync;
-      rest[set] = answer[set]?.filter(({ id, updated_at }) => {
-        const ours = collection.findByRemoteId(id)?.attributes.updated_at;
-        return !(timeOf(ours) > timeOf(updated_at));
-      });
-    }
-    return rest;
-  }
-
-  /**
-   * Has those records sent again that a complete answer, saved already, does not name: a service that was put back to an older
-   * state has lost them, and refuses all that refers to them.
-   */
-  resendLost(answer: SyncAnswer, options: SyncOptions): void {
-    this.#store.database.transaction(() => {
-      for (const collection of this.#syncable) {
-        const known = new Set(answer[collection.nameOfSetInSync]?.map(({ id }) => id));
-        const isLost = ({ id, status }: StoredRow) =>
-          status === "SYNCHRONIZED" && id !== undefined && !known.has(id);
-        collection.modifySome(
-          (row) => isLost(row) && collection.shouldSyncRaw(row, options) && canEdit(options, row),
-          () => ({ status: "UPDATE_FAILED", edit: startEdit() }),
-        );
-      }
     });
   }
 
@@ -163,6 +133,10 @@ export class SyncApiService {
     if (!outcome.ok) logger.exception("Cannot remove unsynced deleted data", outcome.error);
   }
 
+  hasUnseen(run: RunRights): boolean {
+    return hasUnseen(this.#store, run);
+  }
+
   tryFixCollectionsAfterPermissionDowngrade(run: RunRights): void {
     fixAfterPermissionDowngrade(this.#store, run);
   }
@@ -176,10 +150,16 @@ export class SyncApiService {
     );
   }
 
-  /** The changes that no push can carry. Saved as sent with a complete answer, they give way to it. */
+  /**
+   * The changes that no push can carry. Saved as sent with a complete answer, they give way to it. What the service has lost
+   * together with its vault is only here: it stays unsent, so that a log-out names it.
+   */
   findChangesWithoutKey(run: RunRights): SentRecords | undefined {
     const isStuck = (model: SyncModel) =>
-      model.hasRemoteId() && !hasWorkingKey(run, model.attributes) && isOlderThanRun(run, model);
+      model.hasRemoteId() &&
+      !model.attributes.edit?.isLost &&
+      !hasWorkingKey(run, model.attributes) &&
+      isOlderThanRun(run, model);
     const found = new Map<SyncedCollectionName, SentRows>();
     for (const name of syncedCollectionNames) {
       const stuck = this.#store.collections[name].delayedModels.filter(isStuck);

@@ -15,7 +15,7 @@ import type { SettingsCollection, UserSettings } from "../storage/settings-colle
 import type { Store } from "../storage/store.ts";
 import { BookmarksSync } from "./bookmarks-sync.ts";
 import { markSyncKeyCollectionsAsUpdateFailed, withoutUnreadableKeys } from "./key-sync-catch-up.ts";
-import type { SaveOptions, SentRecords, SyncApiService } from "./sync-api-service.ts";
+import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
 
@@ -25,6 +25,8 @@ const SYNC_VERSION = 1;
 const EPOCH = 0;
 
 const MERGE_ROUNDS = 5;
+
+type LatestAnswer = Required<Pick<PushBody, "last_synced" | "last_answer">>;
 
 /** A newer sync has replaced this one, or the user has logged out. */
 export class CancelledSyncError extends Error {
@@ -203,11 +205,11 @@ export class SyncService {
   }
 
   /** Saves a response. Later syncs only ask for changes since its time. */
-  async gotBulkData(answer: SyncAnswer | undefined, options: SaveOptions, sent?: SentRecords): Promise<void> {
+  async gotBulkData(answer: SyncAnswer | undefined, options: SyncOptions, sent?: SentRecords): Promise<void> {
     const isSaved = this.#records.gotSyncData(answer, options, sent);
     if (!answer || !isSaved) throw new Error("The service has sent no answer");
     const now = answer.now ? parseBackendTimeFormat(answer.now).getTime() : Date.now();
-    await this.#settings.setDeprecatedLastSync(now);
+    await this.#settings.setDeprecatedLastSync(now, answer.mark ?? this.#settings.getLastAnswer());
   }
 
   get #records(): SyncApiService {
@@ -248,8 +250,8 @@ export class SyncService {
   async #exchange(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
     let answer = await this.#pushOrRepair(options, signal);
     // Teammates may edit a record as fast as this device merges it. What is left then waits for the next sync.
-    for (let round = 1; answer.newer_sets && round < MERGE_ROUNDS; round++) {
-      answer = await this.#pushOrRepair(options, signal);
+    for (let round = 1; (answer.newer_sets || answer.is_put_back) && round < MERGE_ROUNDS; round++) {
+      answer = await this.#pushOrRepair(options, signal, answer.is_put_back);
     }
     // A record may have been moved to a vault whose key is lost: the service still has it where it lay.
     const stuck = this.#records.findChangesWithoutKey(options);
@@ -260,37 +262,41 @@ export class SyncService {
     return answer;
   }
 
-  async #pushOrRepair(options: SyncOptions, signal: AbortSignal): Promise<SyncAnswer> {
+  async #pushOrRepair(options: SyncOptions, signal: AbortSignal, names_lost?: boolean): Promise<SyncAnswer> {
     try {
-      return await this.#push(options, signal);
+      return await this.#push(options, signal, names_lost);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      const answer = this.#records.withoutOlder(await this.#pull(signal));
-      await this.#save(answer, options, signal);
-      this.#records.resendLost(answer, options);
+      const answer = await this.#pull(signal);
+      // An older service does not tell that it was put back to a state which lacks what the push refers to.
+      await this.#save({ is_put_back: answer.mark === undefined, ...answer }, options, signal);
       // The repair deletes what this gives back to records whose move is refused.
       await this.#store.collectGarbage();
       await this.#store.repairCollections();
-      return this.#push(options, signal, { names_lost: true });
+      return this.#push(options, signal, true);
     }
   }
 
-  async #push(
-    options: SyncOptions,
-    signal: AbortSignal,
-    more: Pick<PushBody, "names_lost"> = {},
-  ): Promise<SyncAnswer> {
+  async #push(options: SyncOptions, signal: AbortSignal, names_lost = false): Promise<SyncAnswer> {
+    if (this.#records.hasUnseen(options)) {
+      // Any answer tells whether it is only the service that has lost their vault.
+      const answer = await this.#pull(signal, this.#latest);
+      if (answer.is_put_back) await this.#save(answer, options, signal);
+    }
     signal.throwIfAborted();
     const fixed = attempt(() => this.#records.tryFixCollectionsAfterPermissionDowngrade(options));
     if (!fixed.ok) {
       logger.exception("Cannot fix collections after team member permission downgrade", fixed.error);
     }
     await this.#store.collectGarbage();
-    const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
     const push = this.#records.buildPushData(options);
     const answer = push
-      ? await this.#send({ ...push.body, last_synced, merges_edits: true, ...more }, options, signal)
-      : await this.#pull(signal, last_synced);
+      ? await this.#send(
+          { ...push.body, ...this.#latest, merges_edits: true, names_lost: names_lost || push.names_lost },
+          options,
+          signal,
+        )
+      : await this.#pull(signal, this.#latest);
     await this.#save(answer, options, signal, push?.sent);
     return answer;
   }
@@ -308,9 +314,18 @@ export class SyncService {
     });
   }
 
-  async #pull(signal: AbortSignal, last_synced?: string): Promise<SyncAnswer> {
+  /** Gets all records, or what has changed since the latest answer. */
+  async #pull(
+    signal: AbortSignal,
+    since: Partial<LatestAnswer> = { last_answer: this.#latest.last_answer },
+  ): Promise<SyncAnswer> {
     signal.throwIfAborted();
-    return this.#api.getDataSync({ last_synced }, signal);
+    return this.#api.getDataSync(since, signal);
+  }
+
+  get #latest(): LatestAnswer {
+    const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
+    return { last_synced, last_answer: this.#settings.getLastAnswer() ?? "" };
   }
 
   async #pullAll(options: SyncOptions, signal: AbortSignal): Promise<void> {
@@ -319,7 +334,7 @@ export class SyncService {
 
   async #save(
     answer: SyncAnswer,
-    options: SaveOptions,
+    options: SyncOptions,
     signal: AbortSignal,
     sent?: SentRecords,
   ): Promise<void> {
