@@ -274,6 +274,24 @@ test("nothing is typed behind a line that the user has entered during a silent c
   assert.equal(onCutOff.mock.callCount(), 1);
 });
 
+test("a password question of a line that the user has entered gets no line where the shell only shows its prompt", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const state = { ...atPrompt("$ "), takesMarks: false };
+  const onCutOff = t.mock.fn();
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "dash", onCutOff);
+  typing.run("make\nls");
+  await pass(t, 1000);
+  typing.noteTyping("ssh db\r");
+  state.above = "$makesshdb";
+  output.emit("make\r\nssh db\r\n$ ");
+  await pass(t, 200);
+  state.line = "$ ada@db's password: ";
+  output.emit("ada@db's password: ");
+  await pass(t, 20_000);
+  assert.deepEqual(sent, ["make\r"]);
+  assert.equal(onCutOff.mock.callCount(), 1);
+});
+
 test("a script answers a question also after the user has answered others", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   const state = atPrompt("$ ");

@@ -228,7 +228,7 @@ export class ScriptTyping {
         continue;
       }
       if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
-      else if ((await this.#untilLineIsFree(reader, state, signal)) && reader.isReady) return;
+      else if ((await this.#untilLineIsFree(reader, screen, state, signal)) && reader.isReady) return;
     }
   }
 
@@ -236,7 +236,12 @@ export class ScriptTyping {
    * A line that the user has put at a shell's prompt ends the script: the next one must neither run with it, nor where it
    * has led. The result is false if they have answered a question, and what that does must end first.
    */
-  async #untilLineIsFree(reader: LineReader, state: ShownState, signal: AbortSignal): Promise<boolean> {
+  async #untilLineIsFree(
+    reader: LineReader,
+    screen: FilledScreen,
+    state: ShownState,
+    signal: AbortSignal,
+  ): Promise<boolean> {
     const line = this.#begunLine;
     const answers = line.enteredLines.length;
     // Whoever suspends or ends a command does not want the next one to follow it.
@@ -260,7 +265,11 @@ export class ScriptTyping {
       if (next.line !== shown.line) line.expectEcho();
       shown = next;
     }
-    return true;
+    if (signal.aborted || shown === state) return true;
+    // A shell that neither edits nor announces a line may have taken one, which asks for a password now.
+    const isFree = screen.takesLine({ ...shown, line: line.cutFrom(shown.line) });
+    if (!isFree && line.enteredLines.length > 0) this.cutOff(USER_IS_TYPING);
+    return isFree;
   }
 
   /** In `tmux`, a clock or another pane may print without a rest, so that only the screen tells that a shell reads. */
