@@ -37,6 +37,12 @@ export function findDeviceOnlyData({ store, settings }: ApiFacade): DeviceOnlyDa
       singular: "command of the shell history",
       plural: "commands of the shell history",
     },
+    // The next log-in makes others, which the servers do not know.
+    {
+      count: store.keyloomRepository?.countDeviceBoundPasskeys() ?? 0,
+      singular: "Keyloom passkey",
+      plural: "Keyloom passkeys",
+    },
   ];
   return {
     list: [...keys, ...others].filter(({ count }) => count > 0),

@@ -103,6 +103,10 @@ export class KeyloomRepository {
     };
   }
 
+  countDeviceBoundPasskeys(): number {
+    return this.#tables.deviceBoundPasskeys.count();
+  }
+
   /** Also works after this device's key was lost; a credential id that cannot be read is then left out. */
   getDeviceBoundBiometryPasskeys(): LocalPasskey[] {
     return this.#tables.deviceBoundPasskeys.where("biometric_type", biometricTypes).map((row) => {

@@ -115,6 +115,8 @@ test("a log-out in place of the sign-in names what only this device has, and ask
   // Without a secret, nobody is asked for the hosts.
   await former.ask("SAVE_GROUP", new Group({ label: "cloud", cloud_config: new AwsConfig() }));
   await former.ask("SAVE_HISTORY_COMMANDS", [new HistoryCommand({ script: "uptime" })]);
+  await former.ask("SETUP_KEYLOOM", { username: "ada", wizard_id: "test" });
+  await former.ask("REGENERATE_KEYLOOM_PASSKEYS", { wizard_id: "test" });
   await former.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
   await former.program.quit();
 
@@ -130,8 +132,8 @@ test("a log-out in place of the sign-in names what only this device has, and ask
   } finally {
     process.kill(background, "SIGCONT");
   }
-  const others = "1 saved workspace, 1 access key of a cloud integration and 1 command of the shell history";
-  await shows(page, new RegExp(`1 key, 1 login of a host, ${others}`));
+  const others = "1 saved workspace, 1 access key of a cloud integration, 1 command of the shell history";
+  await shows(page, new RegExp(`1 key, 1 login of a host, ${others} and \\d Keyloom passkeys`));
   await keepPicture(page, "log-out-before-sign-in");
   await button(page, "Log out").last().click();
   await shows(page, "You have 1 key stored on your computer");
