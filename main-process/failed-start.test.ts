@@ -6,16 +6,25 @@ import { test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 
 test("where the browser cannot start, the program says why and what to do, in one line", (t) => {
-  const withoutSandbox = join(temporaryFolder(t), "browser");
-  const complaint = "[1:1:FATAL:zygote_host_impl_linux.cc(128)] No usable sandbox! Update your kernel.";
-  const stackTrace = "seq -f '#%g 0x55d0c0de (chromium+0x1234567)' 100";
-  writeFileSync(withoutSandbox, `#!/bin/sh\n{ echo '${complaint}'; ${stackTrace}; } >&2\nexit 133\n`, {
-    mode: 0o755,
-  });
+  const failWith = (complaint: string) => {
+    const browser = join(temporaryFolder(t), "browser");
+    const stackTrace = "seq -f '#%g 0x55d0c0de (chromium+0x1234567)' 100";
+    writeFileSync(browser, `#!/bin/sh\n{ echo '${complaint}'; ${stackTrace}; } >&2\nexit 133\n`, {
+      mode: 0o755,
+    });
+    return browser;
+  };
+  const withoutSandbox = failWith(
+    "[1:1:FATAL:zygote_host_impl_linux.cc(128)] No usable sandbox! Update your kernel.",
+  );
+  const snap = failWith(
+    "[1:1:ERROR:process_singleton_posix.cc(353)] Failed to create /home/ada/.config/Vellmar/browser/SingletonLock: Permission denied (13)",
+  );
 
   const cases: [env: NodeJS.ProcessEnv, sentence: RegExp][] = [
     [{}, /no screen.*DISPLAY/],
     [{ VELLMAR_BROWSER: withoutSandbox }, /sandbox: install the package "chromium-sandbox"/],
+    [{ VELLMAR_BROWSER: snap }, /snap .* install Chrome or Edge, .*--user-data-dir/],
     [{ VELLMAR_BROWSER: "/no/such/browser" }, /ENOENT.*VELLMAR_BROWSER/],
     [{ VELLMAR_BROWSER: "/bin/true" }, /earlier start .* end it/],
     [{ PATH: "" }, /No browser was found.*install Chromium/],

@@ -12,6 +12,10 @@ const knownCauses: [sign: RegExp, explanation: string][] = [
     /No usable sandbox|SUID sandbox helper|move to new namespace/i,
     'The browser that shows the windows cannot start its sandbox: install the package "chromium-sandbox", or allow unprivileged user namespaces.',
   ],
+  [
+    /SingletonLock: Permission denied/i,
+    "The browser that shows the windows may not use Vellmar's folder, as a snap may use no hidden one: install Chrome or Edge, or name a folder that is not hidden with --user-data-dir.",
+  ],
 ];
 
 /** Reads the cause from what a browser has written before it ended without a window. */

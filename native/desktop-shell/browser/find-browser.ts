@@ -20,7 +20,11 @@ const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
   ),
 };
 
-const commands = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+/** On Ubuntu the last one only starts the snap. */
+const commands = ["chromium", "google-chrome", "google-chrome-stable", "microsoft-edge", "chromium-browser"];
+
+/** A snap may not use hidden folders, such as the usual one for the program's data. */
+const isSnap = (path: string) => path.startsWith("/snap/");
 
 /** The browser that draws the program's windows: the one that the user named, or the first one found. */
 export function findBrowser(): string {
@@ -31,8 +35,9 @@ export function findBrowser(): string {
     ...commands.flatMap((command) => folders.map((folder) => join(folder, command))),
     ...(usualPlaces[process.platform] ?? []),
   ];
-  const found = candidates.find((path) => existsSync(path));
-  if (found) return found;
+  const found = candidates.filter((path) => existsSync(path));
+  const best = found.find((path) => !isSnap(path)) ?? found[0];
+  if (best) return best;
   throw new BrowserStartError(
     "No browser was found to show the windows: install Chromium, or name a browser in VELLMAR_BROWSER.",
   );
