@@ -63,6 +63,8 @@ if [ -z "${_vellmar_integration_installed-}" ] && (unset PROMPT_COMMAND PS1) 2>&
     fi
     _vellmar_current_cwd
     [[ -o vi ]] && _vellmar_report ViKeys
+    # It stays set when Ctrl+C has ended the command of a key.
+    unset READLINE_POINT
     _vellmar_current_command=
     _vellmar_update_prompt
   }

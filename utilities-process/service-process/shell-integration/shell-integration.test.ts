@@ -168,8 +168,9 @@ test("bash never reports a line that others have added to the history", async (t
 
 test("bash reports the line that a key has filled in, and not the command that the key runs", async (t) => {
   const menu = `pick() { READLINE_LINE='echo picked'; READLINE_POINT=11; }; bind -x '"\\C-t": pick'`;
+  const cancelled = `ask() { read -p 'which? '; }; bind -x '"\\C-y": ask'`;
   for (const own of ["", "trap 'last=$BASH_COMMAND' DEBUG", "set -o posix"]) {
-    const startUp = `PS1='own> '; ${menu}; ${own}`;
+    const startUp = `PS1='own> '; ${menu}; ${cancelled}; ${own}`;
     const { shell, host } = await openLocalShell(t, "/bin/bash", [".bashrc", startUp], "ls\n");
     await shell.waitFor(promptEnd);
     const start = shell.output.length;
@@ -177,6 +178,13 @@ test("bash reports the line that a key has filled in, and not the command that t
     await shell.waitFor("echo picked", start);
     assert.deepEqual(reports(shell, start), [{ type: "shellPromptBegins" }, { type: "shellPromptEnds" }]);
     assert.deepEqual(await run(shell, ""), tracked("echo picked", "0", host.environment.homePath));
+
+    const end = shell.output.length;
+    shell.sendData("\x19");
+    await shell.waitFor("which? ", end);
+    shell.sendData("\x03");
+    await shell.waitFor(promptEnd, end);
+    assert.deepEqual(await run(shell, "true"), tracked("true", "0", host.environment.homePath));
   }
 });
 
