@@ -197,6 +197,21 @@ for (const [name, keys] of [
   });
 }
 
+for (const name of ["bash", "zsh", "fish"]) {
+  test(`a script goes on in ${name} after an answer of the user's and an impatient Enter`, {
+    timeout: 60_000,
+  }, async (t) => {
+    const { typing, type, exited, read, untilPrinted } = startShell(t, shells[name]!);
+    typing.run(`sh -c 'echo $((6*7)); read -r word; echo $((6*9)); sleep 1'\necho done > done\nexit`);
+    await untilPrinted("42\r");
+    type("y\r");
+    await untilPrinted("54\r");
+    type("\r");
+    await exited;
+    assert.equal(read("done"), "done\n");
+  });
+}
+
 for (const [where, tested, prompt, getShell] of [
   ["nothing tells the shell's name", shells.bash!, "", () => new Promise<undefined>(() => {})],
   ["a line may lead to a device", shells.bash!, "\x1b[?2004h", async () => undefined],

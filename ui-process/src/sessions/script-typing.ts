@@ -167,9 +167,8 @@ export class ScriptTyping {
       stopReading();
       reader.dispose();
     });
-    // An empty line leads nowhere.
     reader.onOtherLine.subscribe(() => {
-      if (this.#begunLine.enteredLines.length > 0) this.cutOff(USER_IS_TYPING);
+      if (this.#begunLine.isTaken()) this.cutOff(USER_IS_TYPING);
     });
     const typing = new LineTyping();
     const screen = new FilledScreen(state);
