@@ -11,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -375,6 +376,8 @@ test(
     const relay = await startTcpRelay(t, sshd.port);
     const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
     const { folder } = await open(host, { text: "first" });
+    const place = join(folder.path, "text");
+    chmodSync(place, 0o600);
     chmodSync(folder.path, 0o555);
     const opening = await files.download(folder, "text", "the host");
     assert.deepEqual(await run(opening), []);
@@ -390,8 +393,15 @@ test(
     assert.match((await failures).join(), /the file now holds only a part/);
     save("newest");
     assert.deepEqual(await run(transfer), []);
-    assert.deepEqual(readTree(folder.path), { text: "newest" });
+    assert.equal(readFileSync(place, "utf8"), "newest");
     assert.deepEqual(findUnsentFiles(dirname(file.tempDirectoryPath)), []);
+
+    // Saved in the same second, both files can look the same.
+    save("latest");
+    const { atime, mtime } = statSync(place);
+    utimesSync(join(file.tempDirectoryPath, "text"), atime, mtime);
+    assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
+    assert.equal(readFileSync(place, "utf8"), "latest");
 
     // Discarded halfway, it still leaves a whole file, however slow the line is.
     save("x".repeat(20_000_000));
@@ -409,7 +419,7 @@ test(
     await Promise.race([ended, fiveSecondsLater]);
     relay.release();
     await closing;
-    assert.equal(statSync(join(folder.path, "text")).size, 20_000_000);
+    assert.equal(statSync(place).size, 20_000_000);
   },
 );
 

@@ -334,7 +334,8 @@ export class TransferStream {
         this.#toTransfer[kind].add({ ...top, source, destination });
       }
     }
-    for (const { origin } of data.files) this.#sourceLooks.add(looksOf(origin.attrs));
+    // The local copy of an edited file is never the file of the host, though both look alike when saved in the same second.
+    if (!this.#mayReplace) for (const { origin } of data.files) this.#sourceLooks.add(looksOf(origin.attrs));
     this.filesCount += data.files.length;
     this.progress.length += data.length;
   }
