@@ -94,6 +94,19 @@ export function runLogWorkflows(test: Pick<TestContext, "after">, { device }: Te
   test.after(() => task.cancel());
 }
 
+/** Stores the entry of a session on a device without windows, as a window would report it. */
+export async function storeConnection(
+  teammate: Teammate,
+  label: string,
+  { vault = "Personal", sessionLogData }: { vault?: string; sessionLogData?: SessionLogData } = {},
+): Promise<number> {
+  const { store } = teammate;
+  const host = new Host({ label, address: "192.0.2.1", ssh_config: {}, ...teammate.inVault(vault) });
+  await store.setHost(host);
+  const history = History.createFromConnection({ host, protocol: "ssh", sessionLogData }, new Date());
+  return store.historyService.setHistory(history, 3).local_id!;
+}
+
 /** Stores a finished session on a device without windows. Without `output` its file is missing. */
 export async function storeSession(
   teammate: Teammate,
@@ -102,10 +115,7 @@ export async function storeSession(
   { vault = "Personal", sessionLogData = createSessionLogData({ id: label }) } = {},
 ) {
   const { store } = teammate;
-  const host = new Host({ label, address: "192.0.2.1", ssh_config: {}, ...teammate.inVault(vault) });
-  await store.setHost(host);
-  const history = History.createFromConnection({ host, protocol: "ssh", sessionLogData }, new Date());
-  const localId = store.historyService.setHistory(history).local_id!;
+  const localId = await storeConnection(teammate, label, { vault, sessionLogData });
   const folder = join(store.historyService.sessionLogPath("any.log"), "..");
   if (output) await appendRecording(folder, sessionLogData, output);
   store.historyRepository.deactivateHistoryElement({ localIds: [localId], prepareLog: true });

@@ -5,7 +5,7 @@ import type { Database } from "../storage/database/database.ts";
 import type { Reference } from "../storage/reference.ts";
 import { Bookmarks, type ReadableBookmark, type UnsyncedBookmarks } from "./bookmarks.ts";
 import { HistoryChanges } from "./history-changes.ts";
-import { type HistoryRow, type StoredHistoryRow, sessionLogOf, toUnsent } from "./history-row.ts";
+import { type HistoryRow, isMadeHere, type StoredHistoryRow, sessionLogOf, toUnsent } from "./history-row.ts";
 import { HistoryRowCryptor } from "./history-row-cryptor.ts";
 import { type HistorySyncResult, SYNC_VERSION, saveSyncResult } from "./history-sync-result.ts";
 import { type Bookmark, type HistoryTables, type LogSetRecord, openHistoryTables } from "./history-tables.ts";
@@ -118,17 +118,20 @@ export class HistoryRepository {
     this.#dates = undefined;
   }
 
-  /** Makes the personal entries new ones, which no account knows yet. Recordings that are still here are sent anew. */
-  startAnew(): void {
+  /**
+   * Makes the personal entries new ones, which no account knows yet. Recordings that are still here are sent anew. A
+   * team that the user has owned has ended for them, and what they did in its vaults on this device becomes personal.
+   */
+  startAnew(ownedTeam: boolean): void {
     const { activities, ...others } = this.#tables;
     this.#database.transaction(() => {
-      const rows = activities.getAll();
-      const own = rows.filter(({ encrypted_with, status }) => !encrypted_with && status !== "DELETE_FAILED");
+      const rows = activities.getAll().filter(({ status }) => status !== "DELETE_FAILED");
+      const own = rows.filter((row) => !row.encrypted_with || (ownedTeam && isMadeHere(row)));
       const comments = this.#bookmarks.toUnsent(own);
       activities.clear();
       for (const table of Object.values(others)) table.clear();
       others.bookmarks.putAll(comments);
-      activities.putAll(own.map(toUnsent));
+      activities.putAll(own.map((row) => ({ ...toUnsent(row), encrypted_with: null })));
     });
     this.#dates = undefined;
     this.changes.reset();

@@ -59,6 +59,10 @@ export interface HistoryRow {
 /** A row as it is stored on disk. */
 export type StoredHistoryRow = Omit<HistoryRow, Unsealed> & { command: string; session_log_data?: string };
 
+/** Whether a session of this device has made the entry. No service ever sends these fields. */
+export const isMadeHere = ({ window_id, session_log_data }: StoredHistoryRow): boolean =>
+  window_id !== undefined || session_log_data !== undefined;
+
 /** The entry as one that no service has yet. A recording that is still here is sent anew. */
 export function toUnsent({ id: _, ...row }: StoredHistoryRow): StoredHistoryRow {
   const { log_status } = row;

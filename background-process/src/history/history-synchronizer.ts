@@ -247,7 +247,7 @@ function convertBookmarks(
 
 /** A teammate can put any field into an item, so those that only this device or a log may set are left out. */
 function toRow(received: ReceivedHistoryItem, commandText: string): HistoryRow {
-  const { session_log_data: _, disconnected_at: __, ...item } = received;
+  const { session_log_data: _, disconnected_at: __, window_id: ___, ...item } = received;
   const connected_at = parseBackendTimeFormat(item.timestamp).getTime();
   if (Number.isNaN(connected_at)) throw new Error("The item has no valid time.");
   const command = historyCommandSchema.parse(JSON.parse(commandText));

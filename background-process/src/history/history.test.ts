@@ -105,6 +105,7 @@ test("histories are sent in batches that the server accepts, and log files stay 
     local_id: open,
     timestamp: "2024-01-01T00:00:00",
     command: sealText(JSON.stringify(command)),
+    window_id: 3,
   });
 
   await sync(store, peer);
@@ -118,6 +119,8 @@ test("histories are sent in batches that the server accepts, and log files stay 
   assert.deepEqual([unsynced.created, unsynced.syncVersionUpgrade, unsynced.historyLastId], [[], false, 7]);
   const hostile = historyService.getHistoryEntities().find(({ label }) => label === "hostile");
   assert.deepEqual([hostile?.address, hostile?.session_log_data], ["192.0.2.1", null]);
+  // Nor does it pass for one that was made here.
+  assert.equal(historyRepository.getByLocalIds([hostile!.local_id!])[0]!.window_id, undefined);
   // This device's own rows are unchanged: one open, the others waiting for their upload.
   assert.deepEqual(statusesOf(store).sort(), ["UNKNOWN", ...Array(5).fill("UPLOAD_FAILED"), "WRITING"]);
   assert.equal(historyService.getLogsToUpload().length, 5);
@@ -318,7 +321,7 @@ test("a new account gets the comments on the recordings that this device holds",
   peer.logs = [{ id: 50, history_connection: row!.id!, bookmark_comment: sealText("written elsewhere") }];
   await sync(store, peer);
 
-  historyRepository.startAnew();
+  historyRepository.startAnew(false);
   const { created } = historyRepository.getUnsyncedBookmarks();
   assert.deepEqual(
     created.map(({ history_local_id, log_id, bookmark_comment }) => [

@@ -208,7 +208,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     if (!ownedTeam) await this.removeSharedLocalData();
     await this.change(() => {
       startAnew(this.collections, formerUserId);
-      this.historyRepository.startAnew();
+      this.historyRepository.startAnew(ownedTeam);
     });
   }
 
