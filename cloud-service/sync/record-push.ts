@@ -164,7 +164,9 @@ export class RecordPush {
     const id = this.#idOf(set, { ...record, local_id });
     const stored = record.id ? this.#findNamed(set, id) : findRecord(this.#database, id);
     const place = reach.editablePlaceOf(record);
-    const verdict = stored ? this.#judge(set, stored, place, { ...record, edit }) : "taken";
+    // A lost record that the sender may only view comes from somebody else, or has been deleted.
+    const verdictOnLost = place || !this.#sender.names_lost ? "taken" : "ahead";
+    const verdict = stored ? this.#judge(set, stored, place, { ...record, edit }) : verdictOnLost;
     if (!place || verdict !== "taken") return void this.#leaveOut(set, id, verdict);
 
     const relations = this.#resolveRelations(set, record, id);

@@ -192,12 +192,15 @@ export class SyncCollection extends RecordCollection {
 
   /**
    * After the service was put back to an older state: each record counts as unsent until the service names it, and so does a
-   * new one whose vault is lost. What the user may only view is for others to send.
+   * new one whose vault is lost. A record that the user may only view, and that the service has, is for others to send.
    */
-  markAsLost(options: SyncOptions): void {
+  markAsLost(named: ReadonlySet<number>, options: SyncOptions): void {
     const isLost = (row: StoredRow) => {
       const role = roleIn(options, row);
-      return this.shouldSyncRaw(row, options) && (row.id ? role !== "Member" : role === undefined);
+      return (
+        this.shouldSyncRaw(row, options) &&
+        (row.id ? role !== "Member" || !named.has(row.id) : role === undefined)
+      );
     };
     this.modifySome(isLost, (row) => ({
       status: row.id ? "UPDATE_FAILED" : row.status,

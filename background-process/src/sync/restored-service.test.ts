@@ -7,6 +7,7 @@ import { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import type { Placed } from "#shared/vaults/vault-record.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startCloudService } from "../../../cloud-service/start-cloud-service.ts";
@@ -59,12 +60,11 @@ const unsentOf = ({ store }: Teammate) =>
     [...store.collections[name].delayedModels].map(({ attributes }) => ({ ...attributes, name })),
   );
 
-const isShared = (row: object) => vaultKeyOf(row) !== null;
-
-function describeShared({ store }: Teammate) {
+function describeShared({ store }: Teammate, leftOut = new Set<number | undefined>()) {
+  const isCompared = (row: Placed & { id?: number }) => vaultKeyOf(row) !== null && !leftOut.has(row.id);
   return Object.entries(describeRecords(store)).map(([name, rows]) => [
     name,
-    Object.fromEntries(Object.entries(rows).filter(([, row]) => isShared(row as object))),
+    Object.fromEntries(Object.entries(rows).filter(([, row]) => isCompared(row as object))),
   ]);
 }
 
@@ -174,6 +174,7 @@ for (let seed = 1; seed <= ROUNDS; seed++) {
     const { owner, add } = await startTeam(t, service);
     const bob = await add("bob");
     const laptop = await Teammate.signIn(t, service, owner.email);
+    const viewer = await add("viewer", "Member");
     const devices = [owner, laptop, bob];
     const team = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
     let now = Date.now();
@@ -237,7 +238,7 @@ for (let seed = 1; seed <= ROUNDS; seed++) {
       await actions[draw(actions.length)]!();
     };
 
-    const nameOf = (device: Teammate) => ["owner", "laptop", "bob"][devices.indexOf(device)];
+    const nameOf = (device: Teammate) => ["viewer", "owner", "laptop", "bob"][devices.indexOf(device) + 1];
     try {
       let hasBackup = false;
       for (let step = 0; step < STEPS; step++) {
@@ -267,13 +268,14 @@ for (let seed = 1; seed <= ROUNDS; seed++) {
           log.push(`${nameOf(device)} syncs${isAnswerLost ? ", but gets no answer" : ""}`);
           if (isAnswerLost) await service.loseAnswers(() => device.sync());
           else await device.sync();
+          if (draw(3) === 0) await viewer.sync();
         } else {
           log.push(`${nameOf(device)} acts`);
           await act(device);
         }
       }
       for (let round = 0; round < 4; round++) {
-        for (const device of devices) {
+        for (const device of [...devices, viewer]) {
           pass();
           log.push(`${nameOf(device)} syncs in the end`);
           await device.sync();
@@ -282,6 +284,9 @@ for (let seed = 1; seed <= ROUNDS; seed++) {
       for (const device of devices) assert.deepEqual(unsentOf(device), []);
       assert.deepEqual(describeRecords(laptop.store), describeRecords(owner.store));
       assert.deepEqual(describeShared(bob), describeShared(owner));
+      // Nobody else has these any more, and a viewer may not send them.
+      const leftAlone = new Set(unsentOf(viewer).map(({ id }) => id));
+      assert.deepEqual(describeShared(viewer, leftAlone), describeShared(owner));
       const found = new Map(owner.store.getHosts().map((host) => [host.address!, numbersOf(host)]));
       for (const [address, numbers] of latest) {
         if (!unsure.has(address)) assert.deepEqual(found.get(address), numbers, `host ${address}`);

@@ -85,7 +85,10 @@ export class SyncApiService {
     const deleted = answer.delete_sets ?? answer.deleted_sets ?? {};
     const { collections, database } = this.#store;
     database.transaction(() => {
-      if (isPutBack) for (const collection of this.#syncable) collection.markAsLost(options);
+      for (const collection of isPutBack ? this.#syncable : []) {
+        const named = answer[collection.nameOfSetInSync]?.map(({ id }) => id);
+        collection.markAsLost(new Set(named), options);
+      }
       this.#removeRelationsOf(answer, deleted);
       for (const [name, record] of unreadable) collections[name].replaceUnreadable(record, sent?.get(name));
       for (const name of syncedCollectionNames) {
