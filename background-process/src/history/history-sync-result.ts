@@ -1,6 +1,6 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { Bookmarks, ReadableBookmark } from "./bookmarks.ts";
-import { type HistoryRow, type StoredHistoryRow, toUnsent } from "./history-row.ts";
+import { type HistoryRow, isMadeHere, type StoredHistoryRow, toUnsent } from "./history-row.ts";
 import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
 import type { ReceivedHistoryItem } from "./history-wire.ts";
 import { syncedLogStatus } from "./log-status.ts";
@@ -116,12 +116,15 @@ export function saveSyncResult(
     return item?.timestamp === timestamp && !findUnsent(item);
   }
 
-  /** This device sends its own entries again. Those of others come again from their devices. */
+  /**
+   * This device sends its own entries again. Those of others come again from their devices. A device that the server
+   * has lost, too, has another id by now.
+   */
   function takeBack(lost: readonly StoredHistoryRow[]): void {
     if (lost.length === 0) return;
     const thisDevice = result.deviceSet.find((device) => Object(device).is_current)?.id;
     const own = lost.filter(
-      (row) => row.session_log_data || (Object(row.device).id === thisDevice && !isNamed(row)),
+      (row) => isMadeHere(row) || (Object(row.device).id === thisDevice && !isNamed(row)),
     );
     const unsentComments = bookmarks.toUnsent(own);
     deleteEntries(lost.map(({ id }) => id!));

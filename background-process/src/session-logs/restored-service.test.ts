@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setBookmark, syncHistory } from "#shared/state/history.ts";
-import { runLogWorkflows, storeSession, upload } from "#testing/session-logs.ts";
+import { runLogWorkflows, storeConnection, storeSession, upload } from "#testing/session-logs.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
 
@@ -33,6 +33,9 @@ test("a service put back from a backup gets again the sessions and recordings th
   await storeSession(bob, "of bob", output, team);
   await upload(bob, "of bob");
   await ada.ask(syncHistory, undefined);
+  const phone = await Teammate.signIn(t, service, ada.email);
+  await storeConnection(phone, "of the phone");
+  await phone.ask(syncHistory, undefined);
   await putBack();
 
   for (const [user, name, ...lost] of [
@@ -43,6 +46,9 @@ test("a service put back from a backup gets again the sessions and recordings th
     for (const label of [name!, ...lost]) await upload(user, label);
   }
   const laptop = await Teammate.signIn(t, service, ada.email);
+  // The service does not know this device any more, and takes it for a new one.
+  await phone.device.signIn({ username: ada.email });
+  for (let run = 0; run < 2; run++) await phone.ask(syncHistory, undefined);
   for (const user of [ada, bob, laptop]) await user.ask(syncHistory, undefined);
   const describe = ({ state, store }: Teammate) => {
     const comments = store.historyRepository.getBookmarksMap();
@@ -60,7 +66,11 @@ test("a service put back from a backup gets again the sessions and recordings th
     label === "lost" ? "remember" : undefined,
   ]);
   assert.deepEqual(describe(bob), shared);
-  for (const device of [ada, laptop]) {
-    assert.deepEqual(describe(device), [...shared, ["personal", true, undefined]].sort());
+  const personal = [
+    ["of the phone", false, undefined],
+    ["personal", true, undefined],
+  ];
+  for (const device of [ada, laptop, phone]) {
+    assert.deepEqual(describe(device), [...shared, ...personal].sort());
   }
 });
