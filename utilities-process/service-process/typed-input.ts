@@ -1,3 +1,4 @@
+import { DISABLE_ALT_BUFFER } from "#shared/terminal/control-sequences.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 
 /** The terminal's automatic replies, such as its type or the cursor position, and focus reports. */
@@ -32,7 +33,7 @@ export class TypedInput {
   /** The end of the output. It holds the prompt with what is typed there, and a command that was recalled. */
   #shown = "";
   #printedAt = 0;
-  /** A line has ended since the last key. */
+  /** A line or a program on the full screen has ended since the last key. */
   #isAnswered = false;
 
   /** A shell that has exited now may have done so because of the last key. */
@@ -57,7 +58,7 @@ export class TypedInput {
   addOutput(text: string): void {
     this.#shown = (this.#shown + text.slice(-LONGEST_LINE)).slice(-LONGEST_LINE);
     this.#printedAt = performance.now();
-    this.#isAnswered ||= text.includes("\n");
+    this.#isAnswered ||= text.includes("\n") || text.includes(DISABLE_ALT_BUFFER);
   }
 
   add(text: string): void {

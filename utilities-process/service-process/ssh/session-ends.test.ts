@@ -157,19 +157,25 @@ test('"exit" also ends a session whose device then ends the whole connection, bu
   }
 });
 
-test('"exit" from an inner shell does not explain why the server goes away a little later', async (t) => {
+test("leaving an inner shell or an editor does not explain why the server goes away a little later", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
-  const { connection, ends } = testConnection(t, host);
-  const shell = await openShell(provider, connection);
-  shell.sendData("echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; PS1='inner$ ' sh\r");
-  const text = await shell.waitFor(/server=\d+[\s\S]*inner\$ $/);
-  shell.sendData("exit\r");
-  await shell.waitFor(/outer\$ $/, shell.output.length);
-  await delay(1000);
-  process.kill(Number(/server=(\d+)/.exec(text)![1]));
-  await shell.done;
-  assert.deepEqual(ends, ["error: The server has closed the connection"]);
+  const editor = "printf '\\033[?1049h'; stty -echo; echo inside; read x; stty echo; printf '\\033[?1049l'";
+  for (const [program, begun, farewell] of [
+    ["PS1='inside$ ' sh", /server=\d+[\s\S]*inside\$ $/, "exit\r"],
+    [editor, /server=\d+[\s\S]*inside\r\n$/, ":q\r"],
+  ] as const) {
+    const { connection, ends } = testConnection(t, host);
+    const shell = await openShell(provider, connection);
+    shell.sendData(`echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; ${program}\r`);
+    const text = await shell.waitFor(begun);
+    shell.sendData(farewell);
+    await shell.waitFor(/outer\$ $/, shell.output.length);
+    await delay(1000);
+    process.kill(Number(/server=(\d+)/.exec(text)![1]));
+    await shell.done;
+    assert.deepEqual(ends, ["error: The server has closed the connection"], farewell);
+  }
 });
 
 test("a reconnect under the same id is not affected by the login that is closing", async (t) => {
