@@ -49,9 +49,14 @@ export class DestinationWriter {
     this.#places.take(path);
   }
 
-  /** The old item stays, and `removeLeftovers` removes what has been made to replace it. */
-  giveUpReplacing(name: string): void {
-    this.#places.giveUp(this.#grownPath(name));
+  /**
+   * The old item stays, and `removeLeftovers` removes what has been made to replace it. False if that has its place
+   * already, and only the old item could not be removed.
+   */
+  giveUpReplacing(name: string): boolean {
+    const made = this.#grownPath(name);
+    this.#places.giveUp(made);
+    return !this.#places.hasPlaced(made);
   }
 
   /**

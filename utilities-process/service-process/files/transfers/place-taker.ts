@@ -57,6 +57,11 @@ export class PlaceTaker {
     this.#leftovers.set(made, "made");
   }
 
+  /** Whether what has grown there has taken the place of something else. */
+  hasPlaced(made: string): boolean {
+    return this.#outdated.has(made);
+  }
+
   /** The same for a file that has one of these sizes. Anything else is not what this copy has left there. */
   giveUpPart(path: string, sizes: number[]): void {
     this.#leftovers.set(path, sizes);

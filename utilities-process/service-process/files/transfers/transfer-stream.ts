@@ -214,21 +214,22 @@ export class TransferStream {
     const skipped = new Set(paths);
     const isSkipped = (path: string): boolean =>
       skipped.has(path) || (path.includes("/") && isSkipped(path.slice(0, path.lastIndexOf("/"))));
-    let [items, files, bytes] = [0, 0, 0];
+    const leftOut = new Set<TransferNode>();
+    let [files, bytes] = [0, 0];
     for (const nodes of Object.values(this.#toTransfer)) {
       for (const node of nodes) {
         const { path } = node.source;
         if (!isSkipped(path)) continue;
         nodes.delete(node);
         if (path.includes("/")) this.#incomplete.add(topOf(path));
-        if (nodes === this.#toTransfer.replacements) this.#writer.giveUpReplacing(node.destination);
-        else items++;
+        const isReplacement = nodes === this.#toTransfer.replacements;
+        if (!isReplacement || this.#writer.giveUpReplacing(node.destination)) leftOut.add(node.source);
         if (nodes !== this.#toTransfer.files) continue;
         files++;
         bytes += node.source.origin.attrs.size;
       }
     }
-    this.#events.emit({ type: "skip", items, files, bytes });
+    this.#events.emit({ type: "skip", items: leftOut.size, files, bytes });
   }
 
   /**
@@ -368,7 +369,7 @@ export class TransferStream {
 
   async #replaceOld({ source, destination }: Placed): Promise<void> {
     if (this.#incomplete.has(source.path) && !(await this.#mayReplaceBy(source))) {
-      return this.#writer.giveUpReplacing(destination);
+      return void this.#writer.giveUpReplacing(destination);
     }
     this.#incomplete.delete(source.path);
     await this.#writer.replaceOld(destination);

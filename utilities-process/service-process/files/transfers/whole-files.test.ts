@@ -23,6 +23,7 @@ import { type TestContext, test } from "node:test";
 import { scheduler } from "node:timers/promises";
 import { CONNECTION_LOST, SftpError } from "#native/libvellmar/sftp-answer.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
+import type { TransferEvent } from "#shared/files/transfer.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
@@ -691,6 +692,16 @@ test(
     chownSync(join(folder, aside!, "locked"), uid, uid);
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(readTree(folder), { "docs/a": "new" });
+
+    // The new folder has arrived, so nothing counts as left out.
+    writeTree(folder, { "docs/locked/old": "folder" });
+    const skipped = await prepare(source, ["docs"], destination, answering({ docs: "replace" }));
+    assert.match((await run(skipped)).join(), /Permission denied/);
+    const events: TransferEvent[] = [];
+    skipped.skipItems(["docs"]);
+    assert.deepEqual(await run(skipped, events), []);
+    assert.deepEqual(readTree(join(folder, "docs")), { a: "new" });
+    assert.deepEqual(events[0], { type: "skip", items: 0, files: 0, bytes: 0 });
   },
 );
 
@@ -710,9 +721,11 @@ test(
     const source = await open("local", { "docs/a": "new", other: "new" });
     const transfer = await prepare(source, ["docs", "other"], destination, answering({ docs: "replace" }));
     assert.match((await run(transfer)).join(), /while transferring ".*\/docs"/);
+    const events: TransferEvent[] = [];
     transfer.skipItems(["docs"]);
-    assert.deepEqual(await run(transfer), []);
+    assert.deepEqual(await run(transfer, events), []);
     assert.deepEqual(readTree(folder), { ...old, other: "new" });
+    assert.deepEqual(events[0], { type: "skip", items: 1, files: 0, bytes: 0 });
   },
 );
 
