@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { logout } from "#shared/actions/account.ts";
 import { setBookmark, syncHistory } from "#shared/state/history.ts";
 import { runLogWorkflows, storeConnection, storeSession, upload } from "#testing/session-logs.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
@@ -73,4 +74,29 @@ test("a service put back from a backup gets again the sessions and recordings th
   for (const device of [ada, laptop, phone]) {
     assert.deepEqual(describe(device), [...shared, ...personal].sort());
   }
+});
+
+test("a log-out sends a service put back from a backup first what it has lost", {
+  timeout: 60_000,
+}, async (t) => {
+  const service = await ServiceProcess.start(t);
+  const ada = await Teammate.signUp(t, service, "ada");
+  runLogWorkflows(t, ada);
+  const putBack = await service.backUp(t);
+  const localId = await storeConnection(ada, "unrecorded");
+  ada.store.historyRepository.deactivateHistoryElement({ localIds: [localId], prepareLog: false });
+  await storeSession(ada, "recorded", output);
+  await upload(ada, "recorded");
+  await ada.sync();
+  await ada.ask(syncHistory, undefined);
+  await putBack();
+
+  await ada.ask(logout, {});
+  const laptop = await Teammate.signIn(t, service, ada.email);
+  await laptop.ask(syncHistory, undefined);
+  const entries = laptop.state.entities.histories.map(({ label, log_status }) => [label, log_status]);
+  assert.deepEqual(entries.sort(), [
+    ["recorded", "LOG_SYNCHRONIZED"],
+    ["unrecorded", "UNKNOWN"],
+  ]);
 });
