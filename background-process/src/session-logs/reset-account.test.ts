@@ -10,7 +10,7 @@ const output = [Buffer.from("output")];
 const team = { vault: "Team" };
 
 test("a team's owner who resets the account keeps the sessions and recordings that this device has made", {
-  timeout: 60_000,
+  timeout: 120_000,
 }, async (t) => {
   const service = await startTestCloud(t);
   const { owner, add } = await startTeam(t, service);

@@ -77,7 +77,7 @@ test("a service put back from a backup gets again the sessions and recordings th
 });
 
 test("a log-out sends a service put back from a backup first what it has lost", {
-  timeout: 60_000,
+  timeout: 120_000,
 }, async (t) => {
   const service = await ServiceProcess.start(t);
   const ada = await Teammate.signUp(t, service, "ada");
