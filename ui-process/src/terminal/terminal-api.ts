@@ -450,9 +450,11 @@ export class TerminalApi {
   }
 
   copySelectionToClipboard(): void {
-    if (!this.terminal.hasSelection()) return;
+    const text = this.terminal.getSelection();
+    // A double click on an empty place selects nothing but blanks, which the emulator leaves out.
+    if (!text) return;
     this.clipboard
-      .writeText(this.terminal.getSelection())
+      .writeText(text)
       .catch((error) => logger.exception("The clipboard could not be written", error));
   }
 

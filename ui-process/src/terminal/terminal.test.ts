@@ -292,6 +292,8 @@ test(
       terminal.findPrev("two");
       terminal.focus();
       terminal.terminal.select(0, 0, 3);
+      // As a double click behind the text does.
+      terminal.terminal.select(20, 0, 10);
       return copied;
     });
     assert.deepEqual(copied, ["one"]);
