@@ -563,6 +563,25 @@ test("a folder may hold more files than a call takes arguments", () => {
   assert.equal(new TransferStream(session, session, [item]).filesCount, files.length);
 });
 
+test("thousands of files that replace others are prepared without comparing each with every other one", async (t) => {
+  const names = Array.from({ length: 1000 }, (_, n) => `${n}`);
+  const [source, destination] = ["source", "destination"].map((name) => {
+    const folder = temporaryFolder(t);
+    writeTree(folder, Object.fromEntries(names.map((name) => [name, ""])));
+    return new SftpSession(new LocalFileSystem(), new SessionPath(folder), name);
+  });
+  const listed = await destination!.readDirTransfer();
+  let looks = 0;
+  for (const entry of listed) {
+    const { filename } = entry;
+    Object.defineProperty(entry, "filename", { get: () => ++looks && filename });
+  }
+  t.mock.method(destination!, "readDirTransfer", async () => listed);
+  const answer = async () => ({ behavior: "replace", forAll: true }) as const;
+  await createTransferStream(source!, await source!.readDirTransfer(), destination!, answer);
+  assert.ok(looks < 10 * names.length, `${looks} looks`);
+});
+
 test("small files are copied 32 at once, but large ones and names that differ only in case take turns", async () => {
   const node = (path: string, size = 1) => ({
     source: { path, origin: makeTransferEntry({ ...emptyAttributes, size }, path) },

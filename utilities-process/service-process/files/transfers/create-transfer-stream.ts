@@ -25,13 +25,15 @@ export async function createTransferStream(
   }
   if (chosen.size === 0) return null;
   const answers = [...chosen.values()];
+  const namesakes = Map.groupBy(destinationEntries, ({ filename }) => foldPath(filename));
   const trees = await source.getDirectoryData(await readAgain(source, chosen), { destination, signal });
   const items = trees.map((data, index) => {
     const answer = answers[index]!;
     return {
       data,
       ...answer,
-      replacesFile: answer.behavior === "replace" && isFileOverFile(data, destinationEntries),
+      replacesFile:
+        answer.behavior === "replace" && isFileOverFile(data, namesakes.get(foldPath(data.top.path))),
     };
   });
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
@@ -40,8 +42,7 @@ export async function createTransferStream(
   return new TransferStream(source, destination, items, { requestTransfer });
 }
 
-function isFileOverFile({ top, files }: DirectoryData, destinationEntries: TransferEntry[]): boolean {
-  const namesakes = destinationEntries.filter(({ filename }) => foldPath(filename) === foldPath(top.path));
+function isFileOverFile({ top, files }: DirectoryData, namesakes: TransferEntry[] = []): boolean {
   return (
     files[0] === top &&
     !top.isUnread &&
