@@ -1,4 +1,4 @@
-import { DISABLE_ALT_BUFFER } from "#shared/terminal/control-sequences.ts";
+import { endsOnFullScreen } from "#shared/terminal/control-sequences.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 
 /** The terminal's automatic replies, such as its type or the cursor position, and focus reports. */
@@ -33,8 +33,9 @@ export class TypedInput {
   /** The end of the output. It holds the prompt with what is typed there, and a command that was recalled. */
   #shown = "";
   #printedAt = 0;
-  /** A line or a program on the full screen has ended since the last key. */
+  /** A line has ended since the last key. */
   #isAnswered = false;
+  #isOnFullScreen = false;
 
   /** A shell that has exited now may have done so because of the last key. */
   get mayHaveEndedShell(): boolean {
@@ -58,7 +59,8 @@ export class TypedInput {
   addOutput(text: string): void {
     this.#shown = (this.#shown + text.slice(-LONGEST_LINE)).slice(-LONGEST_LINE);
     this.#printedAt = performance.now();
-    this.#isAnswered ||= text.includes("\n") || text.includes(DISABLE_ALT_BUFFER);
+    this.#isAnswered ||= text.includes("\n");
+    this.#isOnFullScreen = endsOnFullScreen(text) ?? this.#isOnFullScreen;
   }
 
   add(text: string): void {
@@ -72,5 +74,7 @@ export class TypedInput {
     const entered = lines.pop();
     if (entered !== undefined) this.#hasSaidFarewell = farewell.test(entered) || farewell.test(this.lastLine);
     if (typed.endsWith(CTRL_D)) this.#hasSaidFarewell = true;
+    // There, Ctrl+D scrolls, and ":q" leaves an editor.
+    if (this.#isOnFullScreen) this.#hasSaidFarewell = false;
   }
 }

@@ -5,6 +5,7 @@ import type {
 } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { endsOnFullScreen } from "#shared/terminal/control-sequences.ts";
 import { lastLineOf } from "#shared/terminal/last-line.ts";
 import type { ShellOutput } from "../shell-output.ts";
 import type { TypedInput } from "../typed-input.ts";
@@ -221,9 +222,7 @@ function waitForReports(
 
 /** A login's question, such as a menu or a password, must not get a script as its answer. */
 export function endsInPrompt(text: string): boolean {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
-  const screenSwitches = text.match(/\x1b\[\?(?:47|1047|1049)[hl]/g);
-  if (screenSwitches?.at(-1)?.endsWith("h")) return false;
+  if (endsOnFullScreen(text)) return false;
   const lastLine = lastLineOf(text);
   return lastLine !== "" && !/[:?]$/.test(lastLine);
 }

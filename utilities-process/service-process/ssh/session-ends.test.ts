@@ -157,24 +157,26 @@ test('"exit" also ends a session whose device then ends the whole connection, bu
   }
 });
 
-test("leaving an inner shell or an editor does not explain why the server goes away a little later", async (t) => {
+test("what was typed into an inner shell or an editor does not explain why the server goes away", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
-  const editor = "printf '\\033[?1049h'; stty -echo; echo inside; read x; stty echo; printf '\\033[?1049l'";
-  for (const [program, begun, farewell] of [
-    ["PS1='inside$ ' sh", /server=\d+[\s\S]*inside\$ $/, "exit\r"],
-    [editor, /server=\d+[\s\S]*inside\r\n$/, ":q\r"],
+  const editor = (read: string) =>
+    `printf '\\033[?1049h'; stty -echo -icanon; echo inside; ${read}; stty sane; printf '\\033[?1049l'`;
+  for (const [program, begun, keys, after] of [
+    ["PS1='inside$ ' sh", /server=\d+[\s\S]*inside\$ $/, "exit\r", /outer\$ $/],
+    [editor("read x"), /server=\d+[\s\S]*inside\r\n$/, ":q\r", /outer\$ $/],
+    [editor("head -c 1 >&2; sleep 60"), /server=\d+[\s\S]*inside\r\n$/, "\x04", "\x04"],
   ] as const) {
     const { connection, ends } = testConnection(t, host);
     const shell = await openShell(provider, connection);
     shell.sendData(`echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; ${program}\r`);
     const text = await shell.waitFor(begun);
-    shell.sendData(farewell);
-    await shell.waitFor(/outer\$ $/, shell.output.length);
+    shell.sendData(keys);
+    await shell.waitFor(after, shell.output.length);
     await delay(1000);
     process.kill(Number(/server=(\d+)/.exec(text)![1]));
     await shell.done;
-    assert.deepEqual(ends, ["error: The server has closed the connection"], farewell);
+    assert.deepEqual(ends, ["error: The server has closed the connection"], program);
   }
 });
 
