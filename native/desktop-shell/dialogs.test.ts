@@ -86,14 +86,21 @@ test("files are found, named and replaced by their real paths", async (t) => {
   const folder = temporaryFolder(t);
   mkdirSync(join(folder, "keys"));
   for (const name of ["id.pem", "notes.txt", "keys/work.pem"]) writeFileSync(join(folder, name), "");
+  // So many that the last folder, and what comes first in it, are never in view together.
+  for (let number = 10; number < 60; number++) {
+    mkdirSync(join(folder, `group ${number}`));
+    writeFileSync(join(folder, `keys/work.pem.${number}.pem`), "");
+  }
   const ask = (choice: FileChoice) =>
     chooseFiles(shell, { defaultPath: folder, ...choice }, { windowId: window.id });
 
   const opened = ask({ kind: "open", filters: [{ name: "Keys", extensions: ["pem"] }] });
+  await page.getByText("group 10").waitFor();
+  await page.getByRole("listbox").press("End");
   await page.getByText("id.pem").waitFor();
   assert.equal(await page.getByText("notes.txt").count(), 0);
   await page.getByText("keys", { exact: true }).dblclick();
-  await page.getByText("work.pem").dblclick();
+  await page.getByText("work.pem", { exact: true }).dblclick();
   assert.deepEqual(await opened, [join(folder, "keys/work.pem")]);
 
   const saved = ask({ kind: "save", defaultPath: join(folder, "notes.txt") });

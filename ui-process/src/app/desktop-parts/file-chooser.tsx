@@ -184,6 +184,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
         </nav>
         <EntryList
           {...{ entries, selected, choosesFolders }}
+          folderPath={folder?.path}
           onSelect={select}
           onEnter={enter}
           onKeyDown={moveByKey}
@@ -245,6 +246,7 @@ export function FileChooser({ choice, onAnswer }: FileChooserProps) {
 }
 
 interface EntryListProps {
+  folderPath: string | undefined;
   entries: FolderEntry[];
   selected: string[];
   choosesFolders: boolean;
@@ -254,7 +256,15 @@ interface EntryListProps {
 }
 
 /** Renders only the visible rows, because some folders hold tens of thousands of files. */
-function EntryList({ entries, selected, choosesFolders, onSelect, onEnter, onKeyDown }: EntryListProps) {
+function EntryList({
+  folderPath,
+  entries,
+  selected,
+  choosesFolders,
+  onSelect,
+  onEnter,
+  onKeyDown,
+}: EntryListProps) {
   const { classes, cx } = useStyles();
   const list = useRef<HTMLDivElement>(null);
   const rows = useVirtualizer({
@@ -264,6 +274,10 @@ function EntryList({ entries, selected, choosesFolders, onSelect, onEnter, onKey
     overscan: 10,
   });
   useEffect(() => list.current?.focus(), []);
+  // Otherwise a folder that is opened from far down in a long list would show its end.
+  useEffect(() => {
+    list.current!.scrollTop = 0;
+  }, [folderPath]);
   const lastSelected = entries.findIndex(({ path }) => path === selected.at(-1));
   useEffect(() => {
     if (lastSelected >= 0) rows.scrollToIndex(lastSelected);
