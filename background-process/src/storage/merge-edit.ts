@@ -24,7 +24,7 @@ interface Versions {
 }
 
 /** Stands for the record's place among the fields. */
-const VAULT = "is_shared";
+export const VAULT = "is_shared";
 
 /** The fields and relations in which the two differ. */
 export function findChanges(collection: SyncCollection, former: StoredRow, row: StoredRow): string[] {

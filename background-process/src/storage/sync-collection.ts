@@ -9,7 +9,7 @@ import { type CollectionName, relationsOf, type SyncedCollectionName } from "./c
 import type { Database } from "./database/database.ts";
 import type { Table } from "./database/table.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
-import { findChanges } from "./merge-edit.ts";
+import { findChanges, VAULT } from "./merge-edit.ts";
 import { drawMark, startEdit, toBase } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
@@ -202,10 +202,15 @@ export class SyncCollection extends RecordCollection {
         (row.id ? role !== "Member" || !named.has(row.id) : role === undefined)
       );
     };
+    // A vault that is lost, too, cannot hold what the service has elsewhere: only its move there is undone, not its edits.
+    const editedOf = (row: StoredRow) => {
+      const edited = editTimesOf(row);
+      return roleIn(options, row) ? edited : withChanges(edited, edited.time, { [VAULT]: 0 });
+    };
     this.modifySome(isLost, (row) => ({
       status: row.id ? "UPDATE_FAILED" : row.status,
       edit: { ...(row.edit ?? startEdit()), isLost: true },
-      edited: editTimesOf(row),
+      edited: editedOf(row),
     }));
   }
 

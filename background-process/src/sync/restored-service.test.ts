@@ -75,7 +75,7 @@ test(
     const service = await startService(t);
     const { owner } = await startTeam(t, service);
     const laptop = await Teammate.signIn(t, service, owner.email);
-    await owner.store.setHost(makeHost("old"));
+    for (const label of ["old", "moved"]) await owner.store.setHost(makeHost(label));
     await owner.sync();
     await service.backUp();
     await owner.createVault("Prod", [owner, "Editor"]);
@@ -88,6 +88,9 @@ test(
           .clone(changes),
       );
     await edit(owner, "old", { address: "192.0.2.2" });
+    await edit(owner, "moved", owner.inVault("Prod"));
+    await owner.sync();
+    await edit(owner, "moved", { address: "192.0.2.4" });
     await owner.store.setHost(makeHost("new"));
     await owner.store.setHost(makeHost("in a lost vault").clone(owner.inVault("Prod")));
     await owner.sync();
@@ -98,6 +101,7 @@ test(
     await laptop.sync();
     const hosts = laptop.store.getHosts().map(({ label, address }) => [label, address]);
     assert.deepEqual(hosts.sort(), [
+      ["moved", "192.0.2.4"],
       ["new", "192.0.2.1"],
       ["old", "192.0.2.2"],
     ]);
