@@ -128,6 +128,20 @@ test("a log-out right after the service was put back sends first what that has l
   assert.equal(laptop.store.getHosts().length, 1);
 });
 
+test("a service that was put back gets the latest settings again, for all devices", patience, async (t) => {
+  const service = await startService(t);
+  const { owner } = await startTeam(t, service);
+  const laptop = await Teammate.signIn(t, service, owner.email);
+  await service.backUp();
+  const { userSettings } = owner.facade.synchronization;
+  await userSettings.push({ synchronize_key: !owner.facade.settings.isSyncingKeys() });
+  await service.putBack();
+  for (const device of [laptop, owner, laptop, owner]) await device.sync();
+  const [ours, theirs] = [owner, laptop].map(({ facade }) => facade.settings.getSettings());
+  assert.equal(ours?.synchronize_key, false);
+  assert.deepEqual(theirs, ours);
+});
+
 test(
   "what a teammate does with a host waits until the service has that in the team again",
   patience,

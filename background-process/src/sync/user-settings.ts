@@ -25,12 +25,16 @@ export class UserSettingsSync {
     changes: Partial<UserSettings> | undefined,
     signal: AbortSignal,
   ): Promise<UserSettings | undefined> {
+    const formerTime = timeOf(this.#local);
     const remote = await this.#api.getSettings(signal);
     const [localTime, remoteTime] = [timeOf(this.#local), timeOf(remote)];
-    const isSent = changes && localTime >= remoteTime;
-    const current = isSent ? await this.#send(changes, signal) : remote;
+    // Every time is the service's own. One that has older settings than it gave before was put back from a backup.
+    const isPutBack = formerTime > remoteTime;
+    const isSent = isPutBack || (changes && localTime >= remoteTime);
+    const current = isSent ? await this.#send(changes ?? {}, signal) : remote;
     signal.throwIfAborted();
-    if (!changes && remoteTime <= localTime) return this.#settings.areSettingsNew() ? current : undefined;
+    if (!changes && !isPutBack && remoteTime <= localTime)
+      return this.#settings.areSettingsNew() ? current : undefined;
     await this.#settings.setSettingsNew(true);
     return this.#store(current);
   }
