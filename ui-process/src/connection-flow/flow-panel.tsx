@@ -14,6 +14,7 @@ import { useViewState } from "../base/events/view-state.ts";
 import { useSelectorWithWindowId } from "../base/window/use-selector-with-window-id.ts";
 import { defineStyles } from "../kit/define-styles.ts";
 import { useSize } from "../kit/hooks/use-size.ts";
+import { ignoreHeldEnter } from "../kit/ignore-held-enter.ts";
 import { inDark } from "../kit/shared-rules.ts";
 import { whenTargetIsSelf } from "../kit/when-target-is-self.ts";
 import { InsideEntityProvider } from "../kit/window-parts/inside-entity.tsx";
@@ -257,12 +258,6 @@ function FlowFrame({
     }
   }, [isTabActive, stepKey]);
   useFlowKeys(isTabActive, ({ key }) => key === "Escape" && onEscape?.(), frame);
-  // A key that is still held from the page before must not answer this one.
-  const ignoreHeldEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || !event.repeat) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
   // A line that is begun too early must not end in the next question, nor in the shell.
   const noteText = ({ nativeEvent, target, key }: KeyboardEvent) => {
     if (isWaiting && target === frame.current && key.length === 1) noteLostKey(nativeEvent);

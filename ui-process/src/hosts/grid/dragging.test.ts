@@ -69,7 +69,13 @@ test("hosts and groups are dragged into a group and removed with it, on every de
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   assert.equal((await storedHosts(page)).length, 201);
-  await chooseInCardMenu(page, "web archive", "Remove");
+  await card(page, "web archive").click({ button: "right" });
+  await page.getByRole("menu").press("ArrowUp");
+  // The key that has chosen the menu's last entry is held until the dialog gets its repetitions.
+  await page.keyboard.down("Enter");
+  await page.waitForFunction(() => document.activeElement?.closest("[role=dialog]"));
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
   await page.getByRole("dialog").getByText("200 Hosts").waitFor();
   assert.equal(
     await page

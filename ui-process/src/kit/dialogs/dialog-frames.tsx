@@ -2,6 +2,7 @@ import Backdrop from "@mui/material/Backdrop";
 import Modal, { type ModalProps } from "@mui/material/Modal";
 import type { ComponentType } from "react";
 import { defineStyles } from "../define-styles.ts";
+import { ignoreHeldEnter } from "../ignore-held-enter.ts";
 import { DialogElement } from "./dialog-element.tsx";
 import type { DialogOptions } from "./kit-dialog.tsx";
 import { TransitionScreenHOC, type TransitionScreenProps } from "./transition-screen.tsx";
@@ -62,6 +63,7 @@ export function ModalWrapper({
         const isMeant = reason === "escapeKeyDown" ? closeOnEscape : closeOnBackdropClick;
         if (isMeant) onClose?.(event, reason);
       }}
+      onKeyDownCapture={ignoreHeldEnter}
       // Keys typed in a dialog must not reach anything outside it; the modal handles Escape itself.
       onKeyDown={(event) => event.key !== "Escape" && event.stopPropagation()}
       // An invisible backdrop still receives clicks beside the dialog.

@@ -3,6 +3,7 @@ import Modal from "@mui/material/Modal";
 import type { ReactNode } from "react";
 import { CloseButton } from "../buttons/close-button.tsx";
 import { defineStyles } from "../define-styles.ts";
+import { ignoreHeldEnter } from "../ignore-held-enter.ts";
 import type { DialogState } from "../layout/movements.tsx";
 import { scrollingArea } from "../shared-rules.ts";
 import { Typography } from "../text/typography.tsx";
@@ -153,6 +154,7 @@ export function KitDialog({
           maxHeight: maxHeight && `min(${maxHeight}px, 100%)`,
           width: isStretched ? "100%" : undefined,
         }}
+        onKeyDownCapture={ignoreHeldEnter}
         // Keys typed in a dialog must not reach anything outside it.
         onKeyDown={(event) => event.key !== "Escape" && event.stopPropagation()}
       >
