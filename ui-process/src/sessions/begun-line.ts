@@ -28,6 +28,8 @@ export class BegunLine {
   #text = "";
   /** What was entered since the script has typed its last line. */
   #entered: string[] = [];
+  /** How often Enter alone was pressed after that. */
+  #emptyLines = 0;
   /** What the shell has asked with for the last line of the script. */
   #prompt = "$";
   /** How the screen shows that line. */
@@ -38,6 +40,7 @@ export class BegunLine {
   take(keys: string, isForSecret = false): void {
     if (mouseReport.test(keys)) return;
     for (const key of keys.replace(pasteMarks, "")) {
+      if (key === ENTER) this.#emptyLines = this.#text.trim() === "" ? this.#emptyLines + 1 : 0;
       if (key === ENTER && this.#text.trim() !== "" && !isForSecret) this.#entered.push(this.#text);
       if (key === ENTER || key === CTRL_U) this.#text = "";
       // Behind other keys, nobody knows what it erases.
@@ -66,6 +69,7 @@ export class BegunLine {
     this.#lastLine = screen?.lastLine ?? this.#lastLine;
     this.#text = "";
     this.#entered = [];
+    this.#emptyLines = 0;
     this.#isUpShown = false;
   }
 
@@ -77,6 +81,11 @@ export class BegunLine {
   /** Whether the last key was for the command that ran. */
   get endsInStop(): boolean {
     return stopKey.test(this.#text);
+  }
+
+  /** Call this when the shell takes a line. It may be an empty one, if a program has read those before that. */
+  isTaken(): boolean {
+    return this.#entered.length > 0 && this.#emptyLines-- <= 0;
   }
 
   get enteredLines(): readonly string[] {

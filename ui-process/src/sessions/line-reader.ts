@@ -5,7 +5,7 @@ import { asksForSecret } from "../terminal/password-prompt.ts";
 /** A shell asks for marks around pasted text while it reads a line, and for none while a command runs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequences begin with one
 const markSwitch = /\x1b\[\?2004([hl])/g;
-const MARKS_ON = "\x1b[?2004h";
+const SWITCH_LENGTH = "\x1b[?2004h".length;
 /** With this fish makes sure that its prompt begins in a line of its own. */
 const FISH_BEFORE_PROMPT = "\r⏎ \r";
 /** BusyBox's shell asks for the cursor's place behind its prompt, unless it was built without that. */
@@ -42,7 +42,6 @@ const SILENCE_MS = 11_500;
 const ANSWER_MS = 500;
 
 export const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
-const withoutClock = (prompt: string): string => prompt.replace(/\d/g, "");
 
 /** What a terminal shows of its shell when a script begins. */
 export interface ReaderState {
@@ -59,7 +58,7 @@ export interface ReaderState {
  * shells announce that by asking for marks around pasted text. Others are known by their prompts.
  */
 export class LineReader {
-  /** The shell has taken a line that is not the script's, and more than Enter alone. */
+  /** The shell has taken a line that is not the script's. */
   readonly onOtherLine = new Subject<void>();
   takesMarks: boolean;
   isFish: boolean;
@@ -109,12 +108,10 @@ export class LineReader {
   }
 
   takeOutput(text: string): void {
-    const known = Math.max(0, this.#output.length + 1 - MARKS_ON.length);
-    const output = this.#output + text;
-    this.#output = output.slice(-KEPT_CHARACTERS);
+    const known = this.#output.slice(1 - SWITCH_LENGTH);
+    this.#output = (this.#output + text).slice(-KEPT_CHARACTERS);
     this.#isRunning = false;
-    for (const { 1: state, index } of output.slice(known).matchAll(markSwitch))
-      this.#takeSwitch(state === "h", output.slice(0, known + index));
+    for (const [, state] of (known + text).matchAll(markSwitch)) this.#takeSwitch(state === "h");
     if (this.#tell && !this.#isReady) this.#judge();
   }
 
@@ -205,7 +202,7 @@ export class LineReader {
     this.#tellReady();
   }
 
-  #takeSwitch(isOn: boolean, before: string): void {
+  #takeSwitch(isOn: boolean): void {
     if (isOn) {
       this.takesMarks = true;
       this.isBusyBox = false;
@@ -218,18 +215,10 @@ export class LineReader {
       this.#isGuess = false;
       if (this.#awaited <= 0) {
         this.#isReady = false;
-        if (!this.#endsInEmptyLine(before)) this.onOtherLine.emit();
+        this.onOtherLine.emit();
       }
     }
     this.#isAway = !isOn;
-  }
-
-  /** Some shells show their prompt before they ask for marks, and others behind that. */
-  #endsInEmptyLine(output: string): boolean {
-    const shown = output.split(MARKS_ON).at(-1)!;
-    const line = withoutClock(lastLineOf(shown.trimEnd()));
-    const isPrompt = line !== "" && [...this.#usedPrompts].some((prompt) => withoutClock(prompt) === line);
-    return isPrompt || lastLineOf(shown.replace(/[\r\n]/g, "")) === "";
   }
 
   #judge(): void {

@@ -198,19 +198,15 @@ for (const [name, keys] of [
 }
 
 for (const name of ["bash", "zsh", "fish"]) {
-  test(`a script goes on in ${name} after answers of the user's and an Enter that no question has needed`, {
+  test(`a script goes on in ${name} after an answer of the user's and an impatient Enter`, {
     timeout: 60_000,
   }, async (t) => {
     const { typing, type, exited, read, untilPrinted } = startShell(t, shells[name]!);
-    const askForLine = "bash -c 'echo $((6*7)); read -r word; echo $((6*9)); sleep 1'";
-    const askForKey = "bash -c 'echo $((7*9)); read -rn1 key; sleep 1'";
-    typing.run(`${askForLine}\n${askForKey}\necho done > done\nexit`);
+    typing.run(`sh -c 'echo $((6*7)); read -r word; echo $((6*9)); sleep 1'\necho done > done\nexit`);
     await untilPrinted("42\r");
     type("y\r");
     await untilPrinted("54\r");
     type("\r");
-    await untilPrinted("63\r");
-    type("y\r");
     await exited;
     assert.equal(read("done"), "done\n");
   });

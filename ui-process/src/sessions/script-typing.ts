@@ -168,7 +168,7 @@ export class ScriptTyping {
       reader.dispose();
     });
     reader.onOtherLine.subscribe(() => {
-      if (this.#begunLine.enteredLines.length > 0) this.cutOff(USER_IS_TYPING);
+      if (this.#begunLine.isTaken()) this.cutOff(USER_IS_TYPING);
     });
     const typing = new LineTyping();
     const screen = new FilledScreen(state);
