@@ -15,6 +15,7 @@ import {
   useState,
 } from "react";
 import { defineStyles } from "../define-styles.ts";
+import { ignoreHeldEnter } from "../ignore-held-enter.ts";
 import { useOutsidePress } from "../popups/open-layers.ts";
 import { PositionedLayer } from "../popups/positioned-layer.tsx";
 import { floatingShadow } from "../shared-rules.ts";
@@ -201,6 +202,8 @@ function MenuList({
     <div
       tabIndex={-1}
       role="menu"
+      // The key that has opened the menu must not choose its first item, too.
+      onKeyDownCapture={ignoreHeldEnter}
       {...listProps}
       ref={list}
       style={style}

@@ -10,7 +10,10 @@ const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.
 test("by keyboard alone: fill a form, open a menu, choose, close a dialog", async () => {
   let page = await open("light", "menus");
   await page.getByRole("button", { name: "More" }).focus();
-  await page.keyboard.press("Enter");
+  // The key is held until the menu gets its repetitions.
+  await page.keyboard.down("Enter");
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
   assert.match((await focusedText(page)) ?? "", /^Connect/);
   await page.keyboard.press("m");
   await page.keyboard.press("ArrowRight");
