@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { useReturnedFocus } from "../kit/hooks/use-returned-focus.ts";
+import { ignoreHeldEnter } from "../kit/ignore-held-enter.ts";
 import { defineStyles, withStyleWrapper } from "../kit/index.ts";
 
 const useStyles = defineStyles()({
@@ -24,7 +25,11 @@ const Frame = withStyleWrapper(({ children }: { children: ReactNode }) => childr
 export function AreaDialog({ width = 460, children }: { width?: number; children: ReactNode }) {
   useReturnedFocus();
   return (
-    <div className={useStyles().classes.cover} style={{ "--dialog-width": `${width}px` }}>
+    <div
+      className={useStyles().classes.cover}
+      style={{ "--dialog-width": `${width}px` }}
+      onKeyDownCapture={ignoreHeldEnter}
+    >
       <Frame>{children}</Frame>
     </div>
   );

@@ -148,6 +148,15 @@ test("a user browses and changes files in a panel", async (t) => {
       await dialog.getByRole("textbox").fill("made");
       await page.keyboard.press("Enter");
       await panel.row("made").waitFor();
+      await panel.act("made", "Rename");
+      await dialog.getByRole("textbox").fill("kept");
+      // The table gets the repetitions of a key that is held a little too long, and opens nothing by them.
+      await page.keyboard.down("Enter");
+      await panel.row("kept").waitFor();
+      await panel.untilIdle();
+      await panel.grid.and(page.locator(":focus")).waitFor();
+      await page.keyboard.down("Enter");
+      await page.keyboard.up("Enter");
 
       await panel.select("tree", "junk", "alias");
       await page.keyboard.press("Delete");
@@ -164,7 +173,7 @@ test("a user browses and changes files in a panel", async (t) => {
       assert.deepEqual(readTree(join(folder, "new")), { file: "precious" });
       rmSync(join(folder, "new"), { recursive: true });
       renameSync(join(folder, "elsewhere"), join(folder, "new"));
-      assert.deepEqual(readTree(folder), { new: "642: text", ".hidden": "640: secret", made: "folder" });
+      assert.deepEqual(readTree(folder), { new: "642: text", ".hidden": "640: secret", kept: "folder" });
       assert.deepEqual(readTree(outside), { kept: "whole" });
     });
   }

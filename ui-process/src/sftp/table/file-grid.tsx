@@ -10,6 +10,7 @@ import {
 import type { FileEntry } from "#shared/files/file-entry.ts";
 import type { SftpSorting } from "#shared/state/sftp.ts";
 import { findByKey } from "../../base/desktop/folder-listing.ts";
+import { ignoreHeldEnter } from "../../kit/ignore-held-enter.ts";
 import { defineStyles } from "../../kit/index.ts";
 import { wholeListFocusRing } from "../../kit/shared-rules.ts";
 import type { PanelId } from "../panel/sftp-panel.ts";
@@ -182,6 +183,8 @@ export function FileGrid({
       aria-activedescendant={selection.cursor === -1 ? undefined : rowId(selection.cursor)}
       tabIndex={0}
       className={classes.grid}
+      // Otherwise one that has confirmed a new name would open the file again and again.
+      onKeyDownCapture={ignoreHeldEnter}
       {...{ onClick, onDoubleClick, onContextMenu, onKeyDown }}
     >
       <ColumnHeaders sorting={sorting} />
