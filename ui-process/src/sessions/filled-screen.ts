@@ -20,8 +20,17 @@ export interface ScreenState {
 
 const PAGER_PROMPT = ":";
 const endOfQuestion = /[?:.)\]]$/;
+/** Such as "[Y/n]", "(yes/no)" and "(yes/no/[fingerprint])?". */
+const yesOrNo = /[([](?:\p{L}|yes)\/no?\b[^()]*[)\]]\s*[?:]?$/iu;
 
 export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
+
+/** A command would answer such a question wrongly, and be lost; "y", "no" or an empty line is meant for it. */
+function isWrongAnswer(line: string, question: string): boolean {
+  const offered = yesOrNo.exec(question)?.[0].toLowerCase();
+  const answer = line.trim().toLowerCase();
+  return offered !== undefined && !(/^\p{L}{0,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
+}
 
 /** Panes of `tmux` that lie beside each other share their lines. */
 const PANE_BORDER = "│";
@@ -124,8 +133,10 @@ export class FilledScreen {
   }
 
   /** Whether the next line may be typed. */
-  takesLine(state: ScreenState): boolean {
-    const isForUser = state.isFullScreen ? !this.#isPrompt(state) : asksForSecret(promptOf(state.line));
+  takesLine(state: ScreenState, next = ""): boolean {
+    const isForUser =
+      isWrongAnswer(next, promptOf(state.line)) ||
+      (state.isFullScreen ? !this.#isPrompt(state) : asksForSecret(promptOf(state.line)));
     this.#isUsers = isForUser;
     if (isForUser) return false;
     this.#isInUse = false;

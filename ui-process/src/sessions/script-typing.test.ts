@@ -329,6 +329,33 @@ test("a script answers a question also after the user has answered others", asyn
   assert.deepEqual(sent, ["./install\r", "/srv\r"]);
 });
 
+test("a script answers a question for yes or no, but leaves it to the user before a command", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  for (const isInTmux of [false, true]) {
+    for (const question of ["Continue? [Y/n] ", "Is this ok [y/N]: ", "Connect (yes/no/[fingerprint])? "]) {
+      const state = atPrompt("$ ", isInTmux);
+      const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
+      typing.run("./install\nyes\ncd /srv\nls");
+      await pass(t, 50);
+      Object.assign(state, { line: question, takesMarks: false, above: "$./install" });
+      output.emit(`./install\r\n\x1b[?2004l\r${question}`);
+      await pass(t, 15_000, 100);
+      assert.deepEqual(sent, ["./install\r", "yes\r"], question);
+      state.above += `${question}yes`.replace(/\s/g, "");
+      output.emit(`yes\r\n${question}`);
+      await pass(t, 60_000, 100);
+      assert.deepEqual(sent.splice(0), ["./install\r", "yes\r"], question);
+      typing.noteTyping("y\r");
+      state.above += `${question}y`.replace(/\s/g, "");
+      Object.assign(state, { line: "$ ", takesMarks: true });
+      output.emit("y\r\n\x1b[?2004h$ ");
+      await pass(t, 5000);
+      assert.deepEqual(sent, ["cd /srv\r"], question);
+      typing.stop();
+    }
+  }
+});
+
 test("a line for the shell is told from an answer also behind a question that the script has answered", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   const question = "Continue? [Y/n] ";

@@ -180,7 +180,7 @@ export class ScriptTyping {
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, screen, { isForTabs, signal });
+      await this.#untilRead(reader, screen, { next: at > 0 ? block[0]!.text : "", isForTabs, signal });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.
@@ -199,7 +199,7 @@ export class ScriptTyping {
   async #untilRead(
     reader: LineReader,
     screen: FilledScreen,
-    { isForTabs, signal }: { isForTabs: boolean; signal: AbortSignal },
+    { next, isForTabs, signal }: { next: string; isForTabs: boolean; signal: AbortSignal },
   ): Promise<void> {
     while (!signal.aborted) {
       const stopWatching = this.#watchPrompt(reader, screen);
@@ -226,7 +226,8 @@ export class ScriptTyping {
         reader.judgeAgain();
         continue;
       }
-      if (!screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) })) reader.expectReturn();
+      const isTaken = screen.takesLine({ ...state, line: this.#begunLine.cutFrom(state.line) }, next);
+      if (!isTaken) reader.expectReturn();
       else if ((await this.#untilLineIsFree(reader, screen, state, signal)) && reader.isReady) return;
     }
   }
