@@ -142,6 +142,9 @@ export interface ConfirmDialogProps
   blockKeyboardInput?: boolean;
 }
 
+/** Whoever has pressed Enter twice on "Remove" has not read the question yet. */
+const READING_MS = 400;
+
 /** Asks the user to confirm an action. */
 export function ConfirmDialog({
   onClose,
@@ -161,9 +164,14 @@ export function ConfirmDialog({
   const confirmButton = useRef<HTMLButtonElement>(null);
   const cancelButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    const button = isCancelFocused ? cancelButton : confirmButton;
-    if (!noAutoFocus) button.current?.focus({ preventScroll: true });
-  }, [noAutoFocus, isCancelFocused]);
+    if (noAutoFocus) return;
+    const focus = () =>
+      (isCancelFocused ? cancelButton : confirmButton).current?.focus({ preventScroll: true });
+    if (buttonColor !== "destructive" || isCancelFocused) return focus();
+    const timer = setTimeout(focus, READING_MS);
+    return () => clearTimeout(timer);
+  }, [noAutoFocus, isCancelFocused, buttonColor]);
+  const wasFetching = useRef(false);
   useEffect(() => {
     // A busy button loses the focus, at once or a moment later, so the form holds it meanwhile.
     const button = confirmButton.current!;
@@ -171,7 +179,9 @@ export function ConfirmDialog({
     if (fetching && (activeElement === button || activeElement === body)) {
       button.form?.focus({ preventScroll: true });
     }
-    if (!fetching && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
+    const isBack = wasFetching.current && !fetching;
+    if (isBack && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
+    wasFetching.current = Boolean(fetching);
   }, [fetching, noAutoFocus]);
 
   const actionButtons: ActionButton[] = [

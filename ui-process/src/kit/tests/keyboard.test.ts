@@ -96,6 +96,18 @@ test("an open question gets all keys, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
+test("a second Enter that comes too soon to be an answer removes nothing", async () => {
+  const { page, takeEvents } = await openScene("question");
+  const focusedAtFirst = await page.evaluate(async () => {
+    await kitTests.show("removal");
+    return document.activeElement?.tagName;
+  });
+  assert.equal(focusedAtFirst, "FORM");
+  await page.getByRole("button", { name: "Confirm" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  assert.deepEqual(await takeEvents(), ["ok"]);
+});
+
 test("a dialog gets its keys even if none of its buttons has the focus", async () => {
   const notice = await openScene("notice");
   for (const key of ["Enter", "Escape"]) await notice.page.keyboard.press(key);

@@ -68,6 +68,15 @@ const scenes = {
     </Outside>
   ),
 
+  removal: () => (
+    <kit.ConfirmDialog
+      title="Remove it?"
+      buttonColor="destructive"
+      onOk={() => report("ok")}
+      onClose={() => report("close")}
+    />
+  ),
+
   busyQuestion: () => {
     const [isBusy, setBusy] = useState(false);
     return (
