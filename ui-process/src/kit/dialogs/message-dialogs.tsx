@@ -164,14 +164,9 @@ export function ConfirmDialog({
   const confirmButton = useRef<HTMLButtonElement>(null);
   const cancelButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (noAutoFocus) return;
-    const focus = () =>
-      (isCancelFocused ? cancelButton : confirmButton).current?.focus({ preventScroll: true });
-    if (buttonColor !== "destructive" || isCancelFocused) return focus();
-    const timer = setTimeout(focus, READING_MS);
-    return () => clearTimeout(timer);
-  }, [noAutoFocus, isCancelFocused, buttonColor]);
-  const wasFetching = useRef(false);
+    const button = isCancelFocused ? cancelButton : confirmButton;
+    if (!noAutoFocus) button.current?.focus({ preventScroll: true });
+  }, [noAutoFocus, isCancelFocused]);
   useEffect(() => {
     // A busy button loses the focus, at once or a moment later, so the form holds it meanwhile.
     const button = confirmButton.current!;
@@ -179,10 +174,11 @@ export function ConfirmDialog({
     if (fetching && (activeElement === button || activeElement === body)) {
       button.form?.focus({ preventScroll: true });
     }
-    const isBack = wasFetching.current && !fetching;
-    if (isBack && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
-    wasFetching.current = Boolean(fetching);
+    if (!fetching && !noAutoFocus && activeElement === button.form) button.focus({ preventScroll: true });
   }, [fetching, noAutoFocus]);
+
+  const [openedAt] = useState(() => performance.now());
+  const handleKeys = dialogKeys(onClose, blockKeyboardInput);
 
   const actionButtons: ActionButton[] = [
     {
@@ -209,7 +205,13 @@ export function ConfirmDialog({
       onClose={onClose}
       onSubmit={onOk}
       actionButtons={actionButtons}
-      onKeyDown={dialogKeys(onClose, blockKeyboardInput)}
+      onKeyDown={(event) => {
+        // The button has the focus meanwhile, so that Tab leads from it to the others at any time.
+        const isRemoval = buttonColor === "destructive" && event.target === confirmButton.current;
+        const isUnread = event.timeStamp - openedAt < READING_MS;
+        if (isRemoval && isUnread && event.key === "Enter") event.preventDefault();
+        handleKeys(event);
+      }}
     />
   );
 }

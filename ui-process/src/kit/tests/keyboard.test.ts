@@ -96,14 +96,20 @@ test("an open question gets all keys, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
-test("a second Enter that comes too soon to be an answer removes nothing", async () => {
+test("a second Enter that comes too soon removes nothing, and another button keeps the focus", async () => {
   const { page, takeEvents } = await openScene("question");
-  const focusedAtFirst = await page.evaluate(async () => {
+  const isIgnored = await page.evaluate(async () => {
     await kitTests.show("removal");
-    return document.activeElement?.tagName;
+    const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    // However long a busy machine has taken to show the question.
+    Object.defineProperty(enter, "timeStamp", { value: 1 });
+    return !document.activeElement!.dispatchEvent(enter);
   });
-  assert.equal(focusedAtFirst, "FORM");
-  await page.getByRole("button", { name: "Confirm" }).and(page.locator(":focus")).waitFor();
+  assert.ok(isIgnored);
+  await page.keyboard.press("Shift+Tab");
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 400)));
+  assert.equal(await focusedText(page), "Cancel");
+  await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   assert.deepEqual(await takeEvents(), ["ok"]);
 });

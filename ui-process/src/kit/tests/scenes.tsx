@@ -71,6 +71,7 @@ const scenes = {
   removal: () => (
     <kit.ConfirmDialog
       title="Remove it?"
+      cancelButtonTitle="Cancel"
       buttonColor="destructive"
       onOk={() => report("ok")}
       onClose={() => report("close")}
