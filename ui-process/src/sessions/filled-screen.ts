@@ -20,14 +20,14 @@ export interface ScreenState {
 
 const PAGER_PROMPT = ":";
 const endOfQuestion = /[?:.)\]]$/;
-/** Such as "[Y/n]", "(yes/no)" and "(yes/no/[fingerprint])?". */
-const yesOrNo = /[([](?:\p{L}|yes)\/no?\b[^()]*[)\]]\s*[?:]?$/iu;
+/** Such as "[Y/n]", "[yn]?", "(yes/no/[fingerprint])?" and "(Y/I/N/O/D/Z) [default=N] ?". */
+const yesOrNo = /[([]((?:(?:\p{L}|yes)\/(?:\p{L}\/)*|y)no?\b[\p{L}/]*)[^(]*[)\]]\s*[?:]?$/iu;
 
 export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
 /** A command would answer such a question wrongly, and be lost; "y", "no" or an empty line is meant for it. */
 function isWrongAnswer(line: string, question: string): boolean {
-  const offered = yesOrNo.exec(question)?.[0].toLowerCase();
+  const offered = yesOrNo.exec(question)?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
   return offered !== undefined && !(/^\p{L}{0,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
 }

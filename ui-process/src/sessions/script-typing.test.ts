@@ -332,7 +332,13 @@ test("a script answers a question also after the user has answered others", asyn
 test("a script answers a question for yes or no, but leaves it to the user before a command", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   for (const isInTmux of [false, true]) {
-    for (const question of ["Continue? [Y/n] ", "Is this ok [y/N]: ", "Connect (yes/no/[fingerprint])? "]) {
+    for (const question of [
+      "Continue? [Y/n] ",
+      "Is this ok [y/d/N]: ",
+      "Connect (yes/no/[fingerprint])? ",
+      "*** sshd_config (Y/I/N/O/D/Z) [default=N] ? ",
+      "zsh: sure you want to delete all 3 files in /srv [yn]? ",
+    ]) {
       const state = atPrompt("$ ", isInTmux);
       const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
       typing.run("./install\nyes\ncd /srv\nls");
