@@ -329,28 +329,29 @@ test("a script answers a question also after the user has answered others", asyn
   assert.deepEqual(sent, ["./install\r", "/srv\r"]);
 });
 
-test("a script answers a question for yes or no, but leaves it to the user before a command", async (t) => {
+test("a script answers a question for yes or no or for Enter, but leaves it to the user before a command", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   for (const isInTmux of [false, true]) {
-    for (const question of [
-      "Continue? [Y/n] ",
-      "Is this ok [y/d/N]: ",
-      "Connect (yes/no/[fingerprint])? ",
-      "*** sshd_config (Y/I/N/O/D/Z) [default=N] ? ",
-      "zsh: sure you want to delete all 3 files in /srv [yn]? ",
-    ]) {
+    for (const [question, answer] of [
+      ["Continue? [Y/n] ", "yes"],
+      ["Is this ok [y/d/N]: ", "yes"],
+      ["Connect (yes/no/[fingerprint])? ", "yes"],
+      ["*** sshd_config (Y/I/N/O/D/Z) [default=N] ? ", "yes"],
+      ["zsh: sure you want to delete all 3 files in /srv [yn]? ", "yes"],
+      ["Press [ENTER] to continue or Ctrl-c to cancel.", ""],
+    ] as const) {
       const state = atPrompt("$ ", isInTmux);
       const { typing, output, sent } = typeAtScreen(() => ({ ...state }));
-      typing.run("./install\nyes\ncd /srv\nls");
+      typing.run(`./install\n${answer}\ncd /srv\nls`);
       await pass(t, 50);
       Object.assign(state, { line: question, takesMarks: false, above: "$./install" });
       output.emit(`./install\r\n\x1b[?2004l\r${question}`);
       await pass(t, 15_000, 100);
-      assert.deepEqual(sent, ["./install\r", "yes\r"], question);
-      state.above += `${question}yes`.replace(/\s/g, "");
-      output.emit(`yes\r\n${question}`);
+      assert.deepEqual(sent, ["./install\r", `${answer}\r`], question);
+      state.above += `${question}${answer}`.replace(/\s/g, "");
+      output.emit(`${answer}\r\n${question}`);
       await pass(t, 60_000, 100);
-      assert.deepEqual(sent.splice(0), ["./install\r", "yes\r"], question);
+      assert.deepEqual(sent.splice(0), ["./install\r", `${answer}\r`], question);
       typing.noteTyping("y\r");
       state.above += `${question}y`.replace(/\s/g, "");
       Object.assign(state, { line: "$ ", takesMarks: true });
