@@ -142,7 +142,7 @@ export interface ConfirmDialogProps
   blockKeyboardInput?: boolean;
 }
 
-/** Whoever has pressed Enter twice on "Remove" has not read the question yet. */
+/** Whoever has pressed Enter or the space bar twice on "Remove" has not read the question yet. */
 const READING_MS = 400;
 
 /** Asks the user to confirm an action. */
@@ -209,7 +209,7 @@ export function ConfirmDialog({
         // The button has the focus meanwhile, so that Tab leads from it to the others at any time.
         const isRemoval = buttonColor === "destructive" && event.target === confirmButton.current;
         const isUnread = event.timeStamp - openedAt < READING_MS;
-        if (isRemoval && isUnread && event.key === "Enter") event.preventDefault();
+        if (isRemoval && isUnread && (event.key === "Enter" || event.key === " ")) event.preventDefault();
         handleKeys(event);
       }}
     />

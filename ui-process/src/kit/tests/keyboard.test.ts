@@ -96,14 +96,16 @@ test("an open question gets all keys, and Enter answers it", async () => {
   assert.deepEqual(await takeEvents(), ["close", "ok"]);
 });
 
-test("a second Enter that comes too soon removes nothing, and another button keeps the focus", async () => {
+test("a second key press that comes too soon removes nothing, and another button keeps the focus", async () => {
   const { page, takeEvents } = await openScene("question");
   const isIgnored = await page.evaluate(async () => {
     await kitTests.show("removal");
-    const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
-    // However long a busy machine has taken to show the question.
-    Object.defineProperty(enter, "timeStamp", { value: 1 });
-    return !document.activeElement!.dispatchEvent(enter);
+    return ["Enter", " "].every((key) => {
+      const press = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+      // However long a busy machine has taken to show the question.
+      Object.defineProperty(press, "timeStamp", { value: 1 });
+      return !document.activeElement!.dispatchEvent(press);
+    });
   });
   assert.ok(isIgnored);
   await page.keyboard.press("Shift+Tab");
