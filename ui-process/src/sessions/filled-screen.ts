@@ -22,6 +22,8 @@ const PAGER_PROMPT = ":";
 const endOfQuestion = /[?:.)\]]$/;
 /** Such as "[Y/n]", "[yn]?", "(yes/no/[fingerprint])?" and "(Y/I/N/O/D/Z) [default=N] ?". */
 const yesOrNo = /[([]((?:(?:\p{L}|yes)\/(?:\p{L}\/)*|y)no?\b[\p{L}/]*)[^(]*[)\]]\s*[?:]?$/iu;
+/** These ask for yes or no without saying so, `rm` for each write-protected file, too. */
+const asksAboutFile = /^(?:rm|cp|mv|ln)\s?:\s.*\?$/;
 /** Where the key is not shown, the shell's prompt follows in the same line. */
 const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%>❯]*$/i;
 
@@ -29,7 +31,7 @@ export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PRO
 
 /** A command would answer such a question, often wrongly, and be lost; "y", "no" or an empty line is meant for it. */
 function isWrongAnswer(line: string, question: string): boolean {
-  const offered = yesOrNo.exec(question)?.[1]?.toLowerCase();
+  const offered = asksAboutFile.test(question) ? "yn" : yesOrNo.exec(question)?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
   if (waitsForEnter.test(question)) return answer !== "";
   return offered !== undefined && !(/^\p{L}{0,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));

@@ -338,6 +338,7 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["Connect (yes/no/[fingerprint])? ", "yes"],
       ["*** sshd_config (Y/I/N/O/D/Z) [default=N] ? ", "yes"],
       ["zsh: sure you want to delete all 3 files in /srv [yn]? ", "yes"],
+      ["rm: remove write-protected regular file 'notes'? ", "yes"],
       ["Press [ENTER] to continue or Ctrl-c to cancel.", ""],
     ] as const) {
       const state = atPrompt("$ ", isInTmux);
