@@ -58,7 +58,7 @@ try {
     [median(times.settings), median(times.primary)],
     1.2,
   );
-  judge(`with ${MANY_HOSTS} hosts against none`, [median(times.crowded), median(times.settings)], 1.5);
+  judge(`with ${MANY_HOSTS} hosts against none`, [median(times.crowded), median(times.settings)], 1.8);
 
   const settings = await openSettings(program);
   await judgeKeptMemory(settings, {

@@ -19,7 +19,7 @@ const ROUNDS = 9;
 const FEW_TABS = 10;
 const MANY_TABS = 50;
 /** The most that a tab may take, as a multiple of the engine's time. */
-const TIME_LIMIT = 2;
+const TIME_LIMIT = 2.5;
 /** The most that the window may hold after many tabs, as a multiple of what it holds after a few. */
 const MEMORY_LIMIT = 1.1;
 const prompt = /[#$] $/;

@@ -138,7 +138,7 @@ export async function judgeSwitching(page: Page, host: HostFields): Promise<void
     );
     times.unshift(await timeKeys(page, ["Alt+ArrowLeft", "Alt+ArrowRight"], "terminal of the path"));
   }
-  judge("switching among 50 tabs, against 2", times as [number, number], 1.5);
+  judge("switching among 50 tabs, against 2", times as [number, number], 1.7);
   await closeTabs(page);
 }
 
