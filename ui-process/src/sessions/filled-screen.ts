@@ -34,7 +34,9 @@ function isWrongAnswer(line: string, question: string): boolean {
   const offered = asksAboutFile.test(question) ? "yn" : yesOrNo.exec(question)?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
   if (waitsForEnter.test(question)) return answer !== "";
-  return offered !== undefined && !(/^\p{L}{0,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
+  // In other languages, "y" answers "[J/n]", too, and "j" the questions of `rm`.
+  if (offered === undefined || /^(?:\p{L}?|yes)$/u.test(answer)) return false;
+  return !(/^\p{L}{2,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
 }
 
 /** Panes of `tmux` that lie beside each other share their lines. */

@@ -339,6 +339,8 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["*** sshd_config (Y/I/N/O/D/Z) [default=N] ? ", "yes"],
       ["zsh: sure you want to delete all 3 files in /srv [yn]? ", "yes"],
       ["rm: remove write-protected regular file 'notes'? ", "yes"],
+      ["Möchten Sie fortfahren? [J/n] ", "y"],
+      ["rm: Datei 'notes' entfernen? ", "j"],
       ["Press [ENTER] to continue or Ctrl-c to cancel.", ""],
     ] as const) {
       const state = atPrompt("$ ", isInTmux);
