@@ -142,7 +142,7 @@ export class FilledScreen {
   /** Whether the next line may be typed. */
   takesLine(state: ScreenState, next = ""): boolean {
     const isForUser =
-      isWrongAnswer(next, promptOf(state.line)) ||
+      (!this.#endsInPrompt(state) && isWrongAnswer(next, promptOf(state.line))) ||
       (state.isFullScreen ? !this.#isPrompt(state) : asksForSecret(promptOf(state.line)));
     this.#isUsers = isForUser;
     if (isForUser) return false;
@@ -198,6 +198,14 @@ export class FilledScreen {
 
   #beginsLikePrompt(text: string): boolean {
     return text.slice(0, 3) === this.#prompt.slice(0, 3);
+  }
+
+  /**
+   * Where a question has ended without a new line, the shell's prompt follows in the same one. Its last word tells that,
+   * since a folder or a clock before it may change.
+   */
+  #endsInPrompt({ line }: ScreenState): boolean {
+    return this.#prompt !== "" && promptOf(line).endsWith(this.#prompt.split(/\s/).at(-1)!);
   }
 
   #endsLikePrompt(text: string): boolean {

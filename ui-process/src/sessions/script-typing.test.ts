@@ -366,6 +366,17 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
   }
 });
 
+test("a script goes on behind a question that has ended without an answer", {
+  timeout: 30_000,
+}, async (t) => {
+  for (const prompt of ["λ ", "~ git:(main) "]) {
+    const { typing, exited, read } = startShell(t, { command: ["env", `PS1=${prompt}`, "bash", "--norc"] });
+    typing.run("read -t 0.1 -p 'Press Enter to continue'\necho later > later\nexit\n");
+    await exited;
+    assert.equal(read("later"), "later\n");
+  }
+});
+
 test("a line for the shell is told from an answer also behind a question that the script has answered", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   const question = "Continue? [Y/n] ";
