@@ -36,6 +36,7 @@ function isWrongAnswer(line: string, question: string): boolean {
   if (waitsForEnter.test(question)) return answer !== "";
   // In other languages, "y" answers "[J/n]", too, and "j" the questions of `rm`.
   if (offered === undefined || /^(?:\p{L}?|yes)$/u.test(answer)) return false;
+  if (offered.split("/").includes(answer)) return false;
   return !(/^\p{L}{2,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
 }
 

@@ -340,6 +340,7 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["zsh: sure you want to delete all 3 files in /srv [yn]? ", "yes"],
       ["rm: remove write-protected regular file 'notes'? ", "yes"],
       ["Möchten Sie fortfahren? [J/n] ", "y"],
+      ["Overwrite notes (yes/no/skip)? ", "skip"],
       ["rm: Datei 'notes' entfernen? ", "j"],
       ["Press [ENTER] to continue or Ctrl-c to cancel.", ""],
     ] as const) {
