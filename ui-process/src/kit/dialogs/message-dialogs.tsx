@@ -143,7 +143,7 @@ export interface ConfirmDialogProps
 }
 
 /** Whoever has pressed Enter or the space bar twice on "Remove" has not read the question yet. */
-const READING_MS = 400;
+const READING_MS = 250;
 
 /** Asks the user to confirm an action. */
 export function ConfirmDialog({
@@ -208,7 +208,7 @@ export function ConfirmDialog({
       onKeyDown={(event) => {
         // The button has the focus meanwhile, so that Tab leads from it to the others at any time.
         const isRemoval = buttonColor === "destructive" && event.target === confirmButton.current;
-        const isUnread = event.timeStamp - openedAt < READING_MS;
+        const isUnread = event.repeat || event.timeStamp - openedAt < READING_MS;
         if (isRemoval && isUnread && (event.key === "Enter" || event.key === " ")) event.preventDefault();
         handleKeys(event);
       }}
