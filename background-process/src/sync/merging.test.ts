@@ -1,11 +1,9 @@
 import assert from "node:assert/strict";
-import { cpSync, rmSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { logout, type UnsentData } from "#shared/actions/account.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
-import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
 import type { Store } from "../storage/store.ts";
@@ -264,19 +262,6 @@ test("a team's owner who resets the account keeps what the device holds of the t
   assert.deepEqual(kept, [["web", "team password"]]);
 });
 
-/** Returns what puts the service back to its present state. */
-async function backUp(t: TestContext, service: ServiceProcess): Promise<() => Promise<void>> {
-  const backup = temporaryFolder(t);
-  const copy = async (from: string, to: string) => {
-    await service.kill();
-    rmSync(to, { recursive: true });
-    cpSync(from, to, { recursive: true });
-    await service.restart();
-  };
-  await copy(service.folder, backup);
-  return () => copy(backup, service.folder);
-}
-
 test(
   "a service put back from a backup gets again what it has lost, once a device edits that",
   patience,
@@ -286,7 +271,7 @@ test(
     const bob = await add("bob");
     await owner.store.setHost(makeHost("old"));
     await owner.sync();
-    const putBack = await backUp(t, service);
+    const putBack = await service.backUp(t);
 
     const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
     const group = new Group({ ...place, label: "group" });
@@ -338,7 +323,7 @@ test(
     const { owner, add } = await startTeam(t, service);
     const [bob, viewer] = [await add("bob"), await add("viewer", "Member")];
     const team = [owner, bob, viewer];
-    const putBack = await backUp(t, service);
+    const putBack = await service.backUp(t);
 
     const place = owner.inVault("Team");
     const find = (label: string) => owner.store.getGroups().find((group) => group.label === label)!;
