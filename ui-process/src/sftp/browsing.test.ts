@@ -162,6 +162,10 @@ test("a user browses and changes files in a panel", async (t) => {
       await page.keyboard.press("Delete");
       await answer("Delete 1 folder and 2 files", "Delete");
       await panel.row("tree").waitFor({ state: "detached" });
+      await panel.untilIdle();
+      // The keyboard goes on where the deleted rows were.
+      await page.keyboard.press("ArrowDown");
+      await panel.grid.getByRole("row", { name: "new", selected: true }).waitFor();
 
       await panel.act("new", "Delete");
 

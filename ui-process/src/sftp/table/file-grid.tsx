@@ -69,7 +69,7 @@ const useStyles = defineStyles()({
 /** The position that a key moves to, if it is a key that moves. */
 function positionAfterKey(
   key: string,
-  cursor: number,
+  { cursor, successor }: Selection,
   rows: FileEntry[],
   rowsOnPage: number,
 ): number | undefined {
@@ -79,6 +79,7 @@ function positionAfterKey(
     PageUp: Math.max(cursor - rowsOnPage, 0),
     PageDown: Math.min(cursor + rowsOnPage, rows.length - 1),
   };
+  if (successor !== -1 && (key === "ArrowDown" || key === "ArrowUp")) return successor;
   const named = rows.map(({ filename }, index) => ({ name: filename, index }));
   return jumps[key] ?? findByKey(named, cursor, key)?.index;
 }
@@ -153,7 +154,7 @@ export function FileGrid({
     if (key === "Delete") return commands.onDelete;
     if (key === "Escape") return selection.clear;
     const rowsOnPage = Math.floor((ref.current!.clientHeight - HEADER_HEIGHT) / ROW_HEIGHT);
-    const position = positionAfterKey(key, selection.cursor, rows, rowsOnPage);
+    const position = positionAfterKey(key, selection, rows, rowsOnPage);
     if (position === undefined || !rows[position]) return undefined;
     return () => {
       // With a letter, Shift only makes a capital.
