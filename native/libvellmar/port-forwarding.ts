@@ -94,6 +94,13 @@ async function listen(
   { bindAddress, port }: Pick<ForwardingRule, "bindAddress" | "port">,
   serve: (socket: Socket) => Promise<void>,
 ): Promise<Forward> {
+  if (bindAddress.toLowerCase() === "localhost") {
+    const forward = await listen({ bindAddress: "127.0.0.1", port }, serve);
+    // Some programs only try the first address that the name stands for. Not every machine has this one.
+    const other = await listen({ bindAddress: "::1", port: forward.bindPort }, serve).catch(() => undefined);
+    void forward.closed.then(() => other?.close());
+    return forward;
+  }
   const sockets = new Set<Socket>();
   const server = createServer({ allowHalfOpen: true, pauseOnConnect: true, noDelay: true }, (socket) => {
     sockets.add(socket);

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { networkInterfaces } from "node:os";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
@@ -63,10 +64,16 @@ async function open(provider: SshServiceProvider, connection: Connection, rule: 
   return { handle: await started.promise, events, done };
 }
 
+/** Not every machine has the one of IPv6. */
+const loopbackAddresses = Object.values(networkInterfaces())
+  .flatMap((addresses) => addresses ?? [])
+  .filter(({ internal, scopeid }) => internal && !scopeid)
+  .map(({ address }) => address);
+
 /** A port on the server's side is closed a moment after the login has ended. */
-async function untilNobodyListens(port: number) {
+async function untilNobodyListens(port: number, address = "127.0.0.1") {
   for (let isOpen = true; isOpen; ) {
-    const socket = connect(port, "127.0.0.1");
+    const socket = connect(port, address);
     isOpen = await once(socket, "connect").then(
       () => true,
       () => false,
@@ -101,6 +108,11 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
   const cases: [label: string, Partial<PortForwarding>, (port: number) => Promise<Socket>][] = [
     ["local", { type: "local", bindAddress: "  ", port: 0 }, direct],
     ["local on all addresses", { type: "local", bindAddress: "*", port: 0 }, direct],
+    ...loopbackAddresses.map((host): (typeof cases)[number] => [
+      `local on localhost, reached at ${host}`,
+      { type: "local", bindAddress: "localhost", port: 0 },
+      async (port) => connect({ port, host, allowHalfOpen: true }),
+    ]),
     ["remote", { type: "remote", port: 0 }, direct],
     ...Object.entries(addresses).map(([kind, address]): (typeof cases)[number] => [
       `SOCKS 5 with ${kind}`,
@@ -135,7 +147,7 @@ test("local, remote and dynamic forwards carry a large download whole", async (t
     handle!.close();
     await done;
     assert.deepEqual([events, ends], [["stopped"], ["disconnected"]], label);
-    await untilNobodyListens(handle!.getBindPort());
+    for (const address of loopbackAddresses) await untilNobodyListens(handle!.getBindPort(), address);
   }
   await untilNobodyIsLoggedIn(sshd);
 });
