@@ -41,7 +41,8 @@ export class SshAgentStorage {
     const key = this.#keys.get(publicKey.toString("base64"));
     if (!key) return undefined;
     const type = key.privateKey?.type ?? Buffer.from(new WireReader(publicKey).string()).toString("latin1");
-    const algorithm = type === "ssh-rsa" ? rsaAlgorithm(flags) : type;
+    // A signature for a certificate names the type of the key alone. Only those of security keys get here.
+    const algorithm = type === "ssh-rsa" ? rsaAlgorithm(flags) : type.replace("-cert-v01", "");
     const signature = key.privateKey?.sign?.(data, algorithm) ?? (await signElsewhere(publicKey, data));
     return signature.length > 0 ? Buffer.concat([pack(algorithm), signature]) : undefined;
   }

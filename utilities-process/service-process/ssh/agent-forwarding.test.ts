@@ -1,6 +1,12 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
-import { testConnection } from "#testing/ssh-connection.ts";
+import { makeSoftwareSecurityKey } from "#testing/software-security-key.ts";
+import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
+import { makeSshKey } from "#testing/sshd.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openShell } from "#testing/test-shell.ts";
 import { makeSshProvider, startTestHost } from "./test-host.ts";
 
@@ -25,6 +31,27 @@ test("programs on the host see the variables and log in with the forwarded key",
   await open.waitFor("nested 42");
   assert.match(open.output, /first second\r\n256 SHA256:\S+ .*\(ED25519\)/);
   assert.doesNotMatch(open.output, new RegExp(privateKey.slice(40, 60)));
+});
+
+test("a signature for the certificate of a security key is valid", async (t) => {
+  const authority = makeSshKey(t, "ed25519");
+  const securityKey = makeSoftwareSecurityKey();
+  const file = join(temporaryFolder(t), "key");
+  writeFileSync(`${file}.pub`, securityKey.publicKey);
+  execFileSync("ssh-keygen", ["-q", "-s", authority.file, "-I", "test", "-n", ownUserName, `${file}.pub`]);
+  const certificate = readFileSync(`${file}-cert.pub`, "utf8");
+  const { sshd } = await startTestHost(t, [], [`cert-authority ${authority.publicKey}`]);
+  const ssh_key = { private_key: securityKey.privateKey, certificates: [{ certificate }] };
+  const provider = makeSshProvider(t, {
+    securityKeys: { fido2Sign: async (request) => securityKey.sign(request), removeSign: async () => {} },
+  });
+  const host = testHost(sshd.port, { identity: { ssh_key }, agent_forwarding: true });
+  const open = await openShell(provider, testConnection(t, host).connection);
+  const sign = `ssh-keygen -Y sign -n test -f ${file}-cert.pub < ${file}.pub > ${file}.sig`;
+  const check = `ssh-keygen -Y check-novalidate -n test -s ${file}.sig < ${file}.pub`;
+  open.sendData(`${sign}; ${check}; echo "[over $?]"\r`);
+  await open.waitFor(/\[over \d+\]/);
+  assert.match(open.output, /Good "test" signature/);
 });
 
 test("the agent on a shared host has only the keys of its own vault, and that on a personal host has all", async (t) => {
