@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { test } from "node:test";
+import { Group, type GroupFields } from "#shared/records/group.ts";
+import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
 import { panel } from "#testing/forms.ts";
@@ -88,7 +90,16 @@ test("a key is exported to a host and attached", needsRoot("to make a user"), as
 
   await t.test("two exports add exactly one key, and the host then needs no password", async () => {
     asUser("chmod 600 .ssh/authorized_keys");
-    await saveRecord(page, "SAVE_HOST", { host });
+    // The host's user name is its group's, which must still apply once the host has a key of its own.
+    const login = new Identity({ is_visible: true, username: user.name });
+    const identity = await saveRecord<IdentityFields>(page, "SET_IDENTITY", login);
+    const group = await saveRecord<GroupFields>(
+      page,
+      "SAVE_GROUP",
+      new Group({ label: "Servers", ssh_config: { identity } }),
+    );
+    const ssh_config = { ...host.ssh_config, identity: null };
+    await saveRecord(page, "SAVE_HOST", { host: { ...host, group, ssh_config } });
     await openExport();
     await untilExported(exportWithPassword);
     await untilEqual(attachedKey, label);
