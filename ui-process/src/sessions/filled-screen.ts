@@ -23,15 +23,25 @@ const endOfQuestion = /[?:.)\]]$/;
 /** Such as "[Y/n]", "[yn]?", "(yes/no/[fingerprint])?" and "(Y/I/N/O/D/Z) [default=N] ?". */
 const yesOrNo = /[([]((?:(?:\p{L}|yes)\/(?:\p{L}\/)*|y)no?\b[\p{L}/]*)[^(]*[)\]]\s*[?:]?$/iu;
 /** These ask for yes or no without saying so, `rm` for each write-protected file, too. */
-const asksAboutFile = /^(?:rm|cp|mv|ln)\s?:\s.*\?$/;
+const asksAboutFile = /^(?:(?:rm|cp|mv|ln)\s?:|override|remove)\s.*\?$/;
 /** Where the key is not shown, the shell's prompt follows in the same line. */
 const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%>❯]*$/i;
+
+/** Brings such questions as "[y]es, [n]o:", "? (y)", "([y]/n)?", "(y|n)?" and "(y or n)?" into the usual form. */
+const withSlashes = (question: string): string =>
+  question
+    .replace(/[[(]y[\])]es\W+[[(]n[\])]o\b.*/i, "(yes/no)")
+    .replace(/(?<=[?\]] )\((\p{L}|yes)\)/iu, "($1/n)")
+    .replace(/(?<=[[(/|])\[(\w+)\]/g, "$1")
+    .replace(/(?<=[[(]\w+)(?:\s*[|,]\s*|\s+or\s+)(?=\w)/g, "/");
 
 export const promptOf = (line: string): string => line.replace(BUSYBOX_AFTER_PROMPT, "").trim();
 
 /** A command would answer such a question, often wrongly, and be lost; "y", "no" or an empty line is meant for it. */
 function isWrongAnswer(line: string, question: string): boolean {
-  const offered = asksAboutFile.test(question) ? "yn" : yesOrNo.exec(question)?.[1]?.toLowerCase();
+  const offered = asksAboutFile.test(question)
+    ? "yn"
+    : yesOrNo.exec(withSlashes(question))?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
   if (waitsForEnter.test(question)) return answer !== "";
   // In other languages, "y" answers "[J/n]", too, and "j" the questions of `rm`.
@@ -226,7 +236,7 @@ export class FilledScreen {
     // What the user types can look like a prompt, too, above all like a short one.
     if (this.#isInUse) return endsLikeOne && beginsLikeOne && (isInLastRow || !/^[!-~]$/.test(prompt));
     // Tables end so, too, but not such questions as "Continue (y/n)".
-    const isQuestion = !/[\w.)]$/.test(prompt) || endOfPrompt.test(prompt);
+    const isQuestion = !/[\w.)]$/.test(prompt) || endOfPrompt.test(withSlashes(prompt));
     return (this.#isShells && isQuestion) || endsLikeOne || beginsLikeOne;
   }
 }

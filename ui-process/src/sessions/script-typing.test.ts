@@ -342,6 +342,17 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["Möchten Sie fortfahren? [J/n] ", "y"],
       ["Overwrite notes (yes/no/skip)? ", "skip"],
       ["rm: Datei 'notes' entfernen? ", "j"],
+      ["Proceed with operation (y|n)? ", "y"],
+      ["Proceed ([y]/n)? ", "yes"],
+      ["Proceed (y/[n])? ", "y"],
+      ["gzip: notes.gz already exists; do you wish to overwrite (y or n)? ", "y"],
+      ["Do you accept the terms? [yes|no] ", "yes"],
+      ["Proceed anyway? (y,N) ", "y"],
+      ["Continue? [y/n/v/...? shows all options] (y): ", "y"],
+      ["Ok to proceed? (y) ", "y"],
+      ["replace notes? [y]es, [n]o, [A]ll, [N]one, [r]ename: ", "A"],
+      ["Agree to the terms: (Y)es/(N)o: ", "y"],
+      ["override r--r--r--  ada/staff for notes? ", "y"],
       ["Press [ENTER] to continue or Ctrl-c to cancel.", ""],
     ] as const) {
       const state = atPrompt("$ ", isInTmux);
