@@ -49,6 +49,7 @@ const coseKey = (algorithm: number, x: Uint8Array, y: Uint8Array) =>
 export class SoftwareFidoDevice {
   readonly path: string;
   #pin: string | undefined;
+  #hidesCredentials: boolean;
   #pinAttempts = PIN_ATTEMPTS;
   #pinToken = randomBytes(32);
   #agreement = createECDH("prime256v1");
@@ -58,9 +59,14 @@ export class SoftwareFidoDevice {
   #finger: PromiseWithResolvers<boolean> | undefined;
   #events = new EventEmitter();
 
-  constructor(test: Pick<TestContext, "after">, { pin }: { pin?: string } = {}) {
+  /** With `hidesCredentials`, it denies holding a credential until it gets its PIN, as many real ones do. */
+  constructor(
+    test: Pick<TestContext, "after">,
+    { pin, hidesCredentials = false }: { pin?: string; hidesCredentials?: boolean } = {},
+  ) {
     this.path = join(temporaryFolder(test), "Test-Key");
     this.#pin = pin;
+    this.#hidesCredentials = hidesCredentials;
     this.#agreement.generateKeys();
     test.after(() => this.unplug());
   }
@@ -126,6 +132,10 @@ export class SoftwareFidoDevice {
   async #makeCredential(request: Fields): Promise<Answer> {
     const [challenge, party, pinAuth] = [request.get(1)!, request.get(2)! as Fields, request.get(8)];
     if (this.#pin && !pinAuth) return failures.pinRequired;
+    // This request makes nothing. It only asks whether the user touches this device.
+    if (pinAuth && (pinAuth as Uint8Array).length === 0) {
+      return (await this.#waitForFinger()) ? failures.pin : failures.cancelled;
+    }
     if (pinAuth && !this.#isUnlocked(challenge, pinAuth)) return failures.pinAuth;
     if (!(await this.#waitForFinger())) return failures.cancelled;
     const { privateKey, publicKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
@@ -147,7 +157,7 @@ export class SoftwareFidoDevice {
     const [challenge, pinAuth] = [request.get(2)!, request.get(6)];
     const [credential] = request.get(3)! as Fields[];
     const key = this.#credentials.get(Buffer.from(credential!.get("id")! as Uint8Array).toString("hex"));
-    if (!key) return failures.noCredentials;
+    if (!key || (this.#hidesCredentials && !pinAuth)) return failures.noCredentials;
     if (pinAuth && !this.#isUnlocked(challenge, pinAuth)) return failures.pinAuth;
     const needsTouch = (request.get(5) as Fields | undefined)?.get("up") ?? true;
     if (needsTouch && !(await this.#waitForFinger())) return failures.cancelled;

@@ -36,6 +36,10 @@ function load() {
     devSupportsPin: library.func("bool fido_dev_supports_pin(void *device)"),
     devSupportsCredProt: library.func("bool fido_dev_supports_cred_prot(void *device)"),
     devGetRetryCount: library.func("int fido_dev_get_retry_count(void *device, _Out_ int *retries)"),
+    devGetTouchBegin: library.func("int fido_dev_get_touch_begin(void *device)"),
+    devGetTouchStatus: library.func(
+      "int fido_dev_get_touch_status(void *device, _Out_ int *touched, int milliseconds)",
+    ),
     devMakeCred: library.func("int fido_dev_make_cred(void *device, void *credential, const char *pin)"),
     credNew: library.func("void *fido_cred_new()"),
     credFree: library.func("void fido_cred_free(_Inout_ void **credential)"),

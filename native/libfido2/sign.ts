@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
 import { PIN_REQUIRED, TOUCH_REQUIRED } from "#shared/fido/devices.ts";
 import { getDevicesInfo } from "./devices.ts";
@@ -28,23 +29,59 @@ interface Outcome {
 /** The library's status codes for a PIN that is wrong, or was wrong too often. */
 const pinFailures = [49, 50, 51, 52];
 
+const TOUCH_WITHIN_MS = 30_000;
+const TOUCH_POLL_MS = 100;
+
 /** Signs with the security key that holds the credential, which may ask for a touch. */
 export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
   const paths = getDevicesInfo().map(({ path }) => path);
-  let failure: Outcome | undefined;
+  const path = paths.length > 1 ? await findHolder(paths, info) : paths[0];
+  if (path === undefined) throw new Error("Device not found");
+  const { status, data, pinAttempts } = await assert(path, info, info.flags & TOUCH_REQUIRED ? YES : NO);
+  if (status !== OK) throw fidoError(status, pinAttempts);
+  return { data: data! };
+}
+
+/** Only the right device should blink, and get the PIN: for any other, it would count as a wrong try. */
+async function findHolder(paths: string[], info: SignInfo): Promise<string | undefined> {
   for (const path of paths) {
-    // With several devices, only the right one should blink; a single one can be asked directly.
-    if (paths.length > 1) {
-      const probe = await assert(path, { ...info, flags: 0 }, NO);
-      if (probe.pinAttempts !== undefined) failure ??= probe;
-      if (probe.status !== OK) continue;
-    }
-    const presence = info.flags & TOUCH_REQUIRED ? YES : NO;
-    const outcome = await assert(path, info, presence);
-    if (outcome.status === OK) return { data: outcome.data! };
-    failure = outcome;
+    const { status } = await assert(path, { ...info, flags: 0, pin: "" }, NO);
+    if (status === OK) return path;
   }
-  throw failure ? fidoError(failure.status, failure.pinAttempts) : new Error("Device not found");
+  // Many devices deny holding a credential behind a PIN until they get that PIN.
+  return info.flags & PIN_REQUIRED ? chooseByTouch(paths) : undefined;
+}
+
+/** Lets the user touch one of the devices that have a PIN. If there is only one, no touch is needed. */
+async function chooseByTouch(paths: string[]): Promise<string | undefined> {
+  const library = libfido2();
+  const devices = paths.map((path) => ({ path, device: library.devNew() }));
+  const choices: typeof devices = [];
+  try {
+    for (const choice of devices) {
+      const status = await promisify(library.devOpen.async)(choice.device, choice.path);
+      if (status === OK && library.devHasPin(choice.device)) choices.push(choice);
+    }
+    if (choices.length < 2) return choices[0]?.path;
+    for (const { device } of choices) await promisify(library.devGetTouchBegin.async)(device);
+    const limit = AbortSignal.timeout(TOUCH_WITHIN_MS);
+    while (!limit.aborted) {
+      for (const { path, device } of choices) {
+        const touched = [0];
+        await promisify(library.devGetTouchStatus.async)(device, touched, TOUCH_POLL_MS);
+        if (touched[0]) return path;
+      }
+      // A device that has been pulled out answers without waiting.
+      await delay(TOUCH_POLL_MS);
+    }
+    throw new Error("Timeout is over");
+  } finally {
+    for (const { device } of choices) library.devCancel(device);
+    for (const { device } of devices) {
+      library.devClose(device);
+      library.devFree([device]);
+    }
+  }
 }
 
 async function assert(

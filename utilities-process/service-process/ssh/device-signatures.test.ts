@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { delimiter } from "node:path";
 import { type TestContext, test } from "node:test";
+import { getDetailedDeviceInfo } from "#native/libfido2/devices.ts";
 import { generate } from "#native/libfido2/generate.ts";
 import { sign } from "#native/libfido2/sign.ts";
 import { convertSkKeyInfoToSshKey } from "#native/libvellmar/key-writer.ts";
@@ -15,8 +17,8 @@ import { makeSshProvider, startTestHost } from "./test-host.ts";
 const PIN = "1234";
 
 /** A host that lets in with a key on a device that asks for its PIN and a touch. */
-async function startKeyedHost(t: TestContext) {
-  const device = new SoftwareFidoDevice(t, { pin: PIN });
+async function startKeyedHost(t: TestContext, hidesCredentials = false) {
+  const device = new SoftwareFidoDevice(t, { pin: PIN, hidesCredentials });
   process.env.VELLMAR_FIDO_DEVICES = device.path;
   await device.plugIn();
   const options = { application: "ssh:", user: "tester", isUserPresence: true, isPIN: true, pin: PIN };
@@ -62,6 +64,22 @@ test("a security key is asked for until it signs, and says what was wrong", asyn
   (await returning).close();
   assert.deepEqual(reasons, ["The device was disconnected. Please connect the device to retry."]);
 });
+
+for (const isHidden of [false, true]) {
+  test(`the PIN of a ${isHidden ? "hidden " : ""}credential goes to no other security key`, async (t) => {
+    const { device, connect } = await startKeyedHost(t, isHidden);
+    const other = new SoftwareFidoDevice(t, { pin: "5678" });
+    await other.plugIn();
+    process.env.VELLMAR_FIDO_DEVICES = [other.path, device.path].join(delimiter);
+    const opening = connect({ requestPIN: (answer) => answer(PIN) });
+    // The first touch chooses the device, where it cannot be found out in another way.
+    if (isHidden) await device.touch();
+    await device.touch();
+    (await opening).close();
+    await other.untilBlinking(false);
+    assert.equal((await getDetailedDeviceInfo(other.path)).pinAttempts, 8);
+  });
+}
 
 test("a login can go on without its security key, and must once that is blocked", async (t) => {
   const { connect } = await startKeyedHost(t);
