@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { placedIn } from "#shared/vaults/test-team.ts";
@@ -60,8 +61,37 @@ test("reused credentials are those of other records with the same login in the s
     telnet: [heldBy(own, 1, 3)],
     proxy: [],
   };
-  assert.deepEqual(findReusedCredentials(suggestions, new Host({ local_id: 1 }), "telnet", own), [
+  assert.deepEqual(findReusedCredentials(suggestions, [], new Host({ local_id: 1 }), "telnet", own), [
     { type: "host", local_id: 3, path: "telnet" },
     { type: "host", local_id: 2, path: "ssh" },
   ]);
+});
+
+test("credentials count as reused only where they are a whole login, without a part from a group", () => {
+  const own = new Identity({ is_visible: false, username: "ubuntu" });
+  const groupWith = (local_id: number, login: object) =>
+    new Group({ local_id, ssh_config: { identity: { is_visible: false, ...login } } });
+  const hostIn = (group: Group | null, local_id: number, identity: Identity | null = own) =>
+    new Host({ local_id, group, ssh_config: { identity } });
+  const withKey = groupWith(1, { ssh_key: { local_id: 1 } });
+  const [completing, whole] = [groupWith(2, own), groupWith(3, own)];
+  const hosts = [
+    hostIn(withKey, 1),
+    hostIn(null, 2),
+    hostIn(completing, 3, new Identity({ is_visible: false, password: "secret" })),
+    hostIn(whole, 4, null),
+    hostIn(whole, 5),
+  ];
+  const entities = [1, 2, 5].map((local_id) => ({ type: "host" as const, local_id }));
+  const groups = [2, 3].map((local_id) => ({ type: "group" as const, local_id }));
+  const suggestions = { ssh: [{ identity: own, entities: [...entities, ...groups] }], telnet: [], proxy: [] };
+  const othersOf = (root: Host | Group) =>
+    findReusedCredentials(suggestions, [...hosts, withKey, completing, whole], root, "ssh", own).map(
+      ({ type, local_id }) => `${type} ${local_id}`,
+    );
+  assert.deepEqual(othersOf(new Host({ ssh_config: { identity: own } })), ["host 2", "host 5", "group 3"]);
+  assert.deepEqual(othersOf(whole), ["host 2", "host 5"]);
+  assert.deepEqual([hosts[0]!, completing].map(othersOf), [[], []]);
+  // The form's host counts as it is there, not as it is stored.
+  assert.deepEqual(othersOf(hostIn(null, 1)), ["host 2", "host 5", "group 3"]);
 });

@@ -7,6 +7,7 @@ import { logger } from "#shared/logger/logger.ts";
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
+import { allGroupsSelector, allHostsSelector } from "#shared/state/entity-selectors.ts";
 import { assembleAutocompleteSuggestions } from "#shared/state/identity-suggestions.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { identityPromoSelector, transformIdentityBannerToIcon } from "#shared/state/ui.ts";
@@ -36,6 +37,8 @@ export function useIdentityActivationPromo({ root, path, identity, disabled, onC
   const { variant } = useSelector(identityPromoSelector);
   const suggestions = useSelector((state: RootState) => state.identitySuggestions.suggestions);
   const isOffered = keychainForms.IdentitySubForm !== undefined && !disabled;
+  const hosts = useSelector(allHostsSelector);
+  const groups = useSelector(allGroupsSelector);
   const own = identity.current;
 
   useEffect(() => {
@@ -49,12 +52,13 @@ export function useIdentityActivationPromo({ root, path, identity, disabled, onC
   const login = JSON.stringify([
     own && [own.is_visible, own.username, own.password, own.keyloom_mode, keyOf(own)?.entityLocalPath],
     root.local_id,
+    root.parentGroups[0]?.local_id,
     applySharingMode(root),
   ]);
   const { others, count } = useMemo(() => {
-    const others = findReusedCredentials(suggestions, root, path, own);
+    const others = findReusedCredentials(suggestions, [...hosts, ...groups], root, path, own);
     return { others, count: new Set(others.map(({ type, local_id }) => `${type}/${local_id}`)).size + 1 };
-  }, [suggestions, path, login]);
+  }, [suggestions, hosts, groups, path, login]);
   const isDue = isOffered && count > 1;
 
   const configLocalId = root[`${path}_config`]?.local_id;
