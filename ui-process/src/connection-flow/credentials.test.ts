@@ -7,11 +7,16 @@ import type { GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
 import { SshKey, type SshKeyFields } from "#shared/records/ssh-key.ts";
+import { placedIn, teamActions } from "#shared/vaults/test-team.ts";
 import { answer, connectionFlow, openHosts, saveRecord, storedRecord } from "#testing/connection-flow.ts";
 import { dropFile } from "#testing/drop-file.ts";
+import { dispatchAll } from "#testing/forms.ts";
+import { keepPicture } from "#testing/keychain.ts";
 import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
+import { trustServer } from "#testing/saved-host.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
 import { makeSshKey, makeTestUser, startSshd, type TestUser } from "#testing/sshd.ts";
 import { chooseInTabMenu, tabsOf } from "#testing/tab-bar.ts";
 import { pauseTyping, runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
@@ -202,3 +207,24 @@ test(
     while ((await savedPassword()) !== user.password) await page.waitForTimeout(50);
   },
 );
+
+test("before a password is saved for a whole team, the page says so", async (t) => {
+  const sshd = await startSshd(t);
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await dispatchAll(page, teamActions({ Team: "Editor" }));
+  await trustServer(page, sshd);
+  const note = connectionFlow(page).getByText("Saving shares the password with everybody in Team vault.");
+  for (const credentials_mode of ["credentials_sharing", "no_credentials_sharing"] as const) {
+    const fields = { label: credentials_mode, credentials_mode, ...placedIn(1) };
+    const host = await saveRecord<HostFields>(page, "SAVE_HOST", {
+      host: hostAt(sshd.port, ownUserName, fields),
+    });
+    await openHosts(page, host);
+    await connectionFlow(page).getByLabel("Password:").waitFor();
+    await keepPicture(page, credentials_mode);
+    assert.equal(await note.count(), credentials_mode === "credentials_sharing" ? 1 : 0);
+    await page.keyboard.press("Escape");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
+  }
+});

@@ -6,6 +6,7 @@ import type { Host } from "#shared/records/host.ts";
 import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { maybeApplySharingMode } from "#shared/vaults/credentials-placement.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
 import type { FlowPageProps } from "./page-props.ts";
 import { type Credentials, identityWith, ownIdentityOf, withCredentials } from "./with-credentials.ts";
@@ -21,7 +22,11 @@ export function useHostCredentials({
   const { getState } = useStore<RootState>();
   const { protocol, host } = connection;
   const findStoredHost = (state: RootState) => hostByIdSelector(state, host.local_id);
-  const canAttachIdentity = useSelector(findStoredHost) !== undefined && !isSaveToggleDisabled;
+  const current = useSelector(findStoredHost);
+  const canAttachIdentity = current !== undefined && !isSaveToggleDisabled;
+  const currentIdentity = current && ownIdentityOf(current, protocol);
+  /** The vault into which a password is saved. */
+  const place = maybeApplySharingMode(currentIdentity?.is_visible ? currentIdentity : current);
 
   /** Changes the record that the host logs in with, as it is now. */
   const store = async (credentials: Credentials, changes: Partial<Pick<Host, "address">> = {}) => {
@@ -50,7 +55,7 @@ export function useHostCredentials({
     return completed;
   };
 
-  return { canAttachIdentity, save, store, use };
+  return { canAttachIdentity, place, save, store, use };
 }
 
 /** A port that was entered for this connection is saved along with the host. */

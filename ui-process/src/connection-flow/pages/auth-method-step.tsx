@@ -12,6 +12,7 @@ import { useStepValues } from "../use-step-values.ts";
 import { type AuthMethod, authMethods, offeredMethods } from "./auth-methods.tsx";
 import { KeyChoiceStep } from "./key-choice-step.tsx";
 import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
+import { SharingNote } from "./sharing-note.tsx";
 
 interface AuthMethodStepProps extends FlowPageProps {
   /** What the server offers. */
@@ -86,7 +87,7 @@ interface PasswordPaneProps extends FlowPageProps {
 function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneProps) {
   const { connection, onClose } = props;
   const [{ password = "" }, update] = useStepValues(connection.id, "authInteractive");
-  const { canAttachIdentity, save, use } = useHostCredentials(props);
+  const { canAttachIdentity, place, save, use } = useHostCredentials(props);
   const choice = useSaveChoice((isSaved) => {
     if (isSaved) save({ password });
     use({ password });
@@ -110,6 +111,7 @@ function PasswordPane({ fieldRef, onKeyUp, onContinue, ...props }: PasswordPaneP
           onKeyUp();
         }}
       />
+      {canAttachIdentity && <SharingNote secret="password" place={place} />}
       <ActionBar
         left={<CloseButton onClose={onClose} />}
         right={<ContinueSplitButton {...choice} ableToSave={canAttachIdentity} />}

@@ -20,6 +20,7 @@ import { authMethods } from "./auth-methods.tsx";
 import { CopyableText } from "./copyable-text.tsx";
 import { KeyChoiceStep } from "./key-choice-step.tsx";
 import { ActionBar, CloseButton, FlowPageLayout } from "./page-layout.tsx";
+import { SharingNote } from "./sharing-note.tsx";
 
 const openLink = (url: string) => openExternal({ title: url, url });
 const copy = (text: string) => void windowClipboard.writeText(text);
@@ -124,7 +125,7 @@ function Prompts({
   // The same questions may come again, and then need new answers.
   const answers = prompts.map((_, index) => (kept.questionId === questionId && kept.answers?.[index]) || "");
   const passwordIndex = prompts.findIndex(({ prompt }) => isPasswordPrompt(prompt));
-  const { canAttachIdentity, save, use } = useHostCredentials(props);
+  const { canAttachIdentity, place, save, use } = useHostCredentials(props);
   const isSavable = passwordIndex !== -1 && canAttachIdentity;
 
   const choice = useSaveChoice((isSaved) => {
@@ -166,6 +167,7 @@ function Prompts({
       {prompts.length === 0 && !instruction && (
         <Typography color="primary">The server asks nothing more.</Typography>
       )}
+      {isSavable && <SharingNote secret="password" place={place} />}
       <ActionBar
         left={<CloseButton onClose={onClose} />}
         right={<ContinueSplitButton {...choice} ableToSave={isSavable} />}

@@ -3,6 +3,7 @@ import { useDispatch } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { InputField } from "../../kit/forms/input-field.tsx";
 import { ContinueSplitButton, useSaveChoice } from "../controls/continue-split-button.tsx";
@@ -11,6 +12,7 @@ import { useHostCredentials } from "../use-host-credentials.ts";
 import { useStepValues } from "../use-step-values.ts";
 import { ownIdentityOf } from "../with-credentials.ts";
 import { ActionBar, CloseButton, FlowButton, FlowPageLayout, OtherMethodButton } from "./page-layout.tsx";
+import { SharingNote } from "./sharing-note.tsx";
 
 interface PassphraseStepProps extends FlowPageProps {
   onHandlePassphrase: (passphrase: string) => void;
@@ -55,6 +57,7 @@ export function PassphraseStep(props: PassphraseStepProps) {
         value={passphrase}
         onChange={({ target }) => update({ passphrase: target.value })}
       />
+      {ableToSave && key && <SharingNote secret="passphrase" place={extractVaultConfig(key)} />}
       <ActionBar
         left={<CloseButton onClose={onClose} />}
         right={<ContinueSplitButton {...choice} ableToSave={ableToSave} />}
