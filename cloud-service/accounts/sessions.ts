@@ -137,6 +137,15 @@ export class Sessions {
     return Boolean(this.#database.get("SELECT 1 FROM devices WHERE id = ? AND account_id = ?", deviceId, id));
   }
 
+  tokenOf(deviceId: number): string {
+    return this.#database.get("SELECT token FROM devices WHERE id = ?", deviceId)!.token;
+  }
+
+  /** Whether the device has ever signed in to the account. */
+  isKnownDevice({ id }: Account, token: string): boolean {
+    return Boolean(this.#database.get("SELECT 1 FROM devices WHERE account_id = ? AND token = ?", id, token));
+  }
+
   #tellOf(deviceId: number): void {
     const { account_id } = this.#database.get("SELECT account_id FROM devices WHERE id = ?", deviceId)!;
     this.#notices.tell([account_id], "account");

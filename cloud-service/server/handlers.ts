@@ -45,9 +45,14 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       sessions.end(deviceId);
       parts.keylooms.noteLogOut(account, deviceId);
     });
-  const refuseTakenEmail = (email: string, purpose: "sign-up" | "log-in" = "sign-up") => {
-    const isTaken = purpose === "log-in" ? accounts.findForLogIn(email) : accounts.find(email);
-    if (isTaken) throw Refused.field("email", USER_ALREADY_EXISTS);
+  const refuseTakenEmail = (
+    email: string,
+    purpose: "sign-up" | "log-in" = "sign-up",
+    deviceToken?: string,
+  ) => {
+    const holder = purpose === "log-in" ? accounts.findForLogIn(email) : accounts.find(email);
+    if (!holder || (deviceToken && !sessions.isKnownDevice(holder, deviceToken))) return;
+    throw Refused.field("email", USER_ALREADY_EXISTS);
   };
 
   return {
@@ -99,9 +104,9 @@ export function makeHandlers(parts: ServiceParts): Handlers {
     isEnterpriseEmail: ({ email }) => ({
       is_enterprise: Boolean(signOnProviders.findEnterprise(email) && accounts.find(email)),
     }),
-    async checkEmailAvailable({ email, recaptcha, purpose }) {
+    async checkEmailAvailable({ email, recaptcha, purpose, device_token }) {
       await captchas.require(email, recaptcha);
-      refuseTakenEmail(email, purpose);
+      refuseTakenEmail(email, purpose, device_token);
     },
     async sendEmailCode({ email, recaptcha }) {
       await captchas.require(email, recaptcha);
@@ -112,7 +117,13 @@ export function makeHandlers(parts: ServiceParts): Handlers {
       if (!codes.isRight("sign-up", email, code))
         throw Refused.field("code", "The code is wrong or has expired.");
     },
-    isAccountRemoved: ({ user_id }) => ({ is_removed: accounts.get(user_id)?.deleted_at !== null }),
+    isAccountRemoved({ user_id }, { deviceId }) {
+      const account = accounts.get(user_id);
+      // Another service has given the device this id, if the account here does not know the device.
+      const isThere =
+        account?.deleted_at === null && sessions.isKnownDevice(account, sessions.tokenOf(deviceId));
+      return { is_removed: !isThere };
+    },
     confirmEmail: (_, { account }) => links.send("confirm-email", account),
     changeEmail({ email, security_token, otp_token }, { account }) {
       passwords.requireSecurityToken(account, security_token);

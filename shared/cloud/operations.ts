@@ -132,7 +132,11 @@ export const operations = {
     "GET",
     ApiEndpoints.emailAvailable,
     // Older programs ask without a purpose, and offer a new account to whoever would log in with a free address.
-    checkedEmail.extend({ purpose: z.enum(["sign-up", "log-in"]).default("log-in") }),
+    checkedEmail.extend({
+      purpose: z.enum(["sign-up", "log-in"]).default("log-in"),
+      /** With this, an address also counts as free if the device has never signed in to its account. */
+      device_token: z.string().optional(),
+    }),
     nothing,
     { isOpen: true },
   ),

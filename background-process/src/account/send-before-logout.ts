@@ -18,6 +18,7 @@ import { findHolders } from "../storage/holders.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
 import type { ApiFacade } from "./api-facade.ts";
+import { getDeviceToken } from "./device-info.ts";
 
 /** How long the windows get to close their terminals, and the service hosts to write the recordings to their ends. */
 const CLOSING_MS = 15_000;
@@ -76,8 +77,13 @@ async function findAccount({ auth, api, settings }: ApiFacade): Promise<"there" 
   if (!hasStatus(profile.error, 401)) return "unknown";
   if (refusalOf(profile.error, "detail") === ACCOUNT_RESET) return "gone";
   // A device that has not remembered the password has no session to ask with.
-  const email = settings.getDeprecatedUserStr() ?? "";
-  const isFree = (await attemptAsync(() => api.checkEmailAvailable({ email, purpose: "log-in" }))).ok;
+  const asked = {
+    email: settings.getDeprecatedUserStr() ?? "",
+    purpose: "log-in" as const,
+    // On another service than before, the user may have a new account, which has nothing from here.
+    device_token: getDeviceToken(),
+  };
+  const isFree = (await attemptAsync(() => api.checkEmailAvailable(asked))).ok;
   return isFree ? "gone" : "unknown";
 }
 

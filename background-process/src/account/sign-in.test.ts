@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { changeUsername, logout, type UnsentData } from "#shared/actions/account.ts";
+import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
+import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { followLatestLink, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
-import { getDeviceToken } from "./device-info.ts";
+import { getDeviceToken, setDeviceToken } from "./device-info.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
 const patience = { timeout: 120_000 };
@@ -77,6 +78,35 @@ test("a reset by a new address that was never confirmed leaves the device's reco
   await device.signIn({ username });
   assert.deepEqual(labelsOf(device), ["kept"]);
 });
+
+for (const isFirst of [false, true]) {
+  const place = isFirst ? "first" : "later";
+  test(`whoever moves to another service, and is the ${place} there, takes along what the devices hold`, async (t) => {
+    const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+    const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+    const line = await startTcpRelay(t, portOf(own));
+    const service = { ...own, address: `http://127.0.0.1:${line.port}` };
+    const ada = await Teammate.signUp(t, service, "ada");
+    const laptop = await Teammate.signIn(t, service, ada.email);
+    await ada.store.setHost(makeHost("host"));
+    for (const device of [ada, laptop]) await device.sync();
+    if (!isFirst) await Teammate.signUp(t, shared, "bob");
+    line.redirect(portOf(shared));
+    line.cut();
+
+    await ada.ask(emailSignUp, { email: ada.email, password });
+    await ada.sync();
+    setDeviceToken(laptop.store.databaseMetadataRepository.getDeviceToken());
+    await assert.rejects(laptop.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
+      assert.deepEqual([unsent[0]?.count, unsent[0]?.singular], [1, "host"]);
+      return true;
+    });
+    await laptop.ask(login, { ...laptop.login, isReLogin: true });
+    await laptop.sync();
+    const phone = await Teammate.signIn(t, shared, ada.email);
+    for (const { device } of [ada, laptop, phone]) assert.deepEqual(labelsOf(device), ["host"]);
+  });
+}
 
 test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
   const service = await startTestCloud(t);
