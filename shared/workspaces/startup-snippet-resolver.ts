@@ -19,8 +19,7 @@ export class StartupSnippetResolver {
 
   generateDirectoryChangeScript(): string | undefined {
     const { startupDirectory, startupScript } = this.#terminal;
-    if (!startupDirectory || this.#terminal.isTerminalInHomeDirectory()) return undefined;
-    if (hasControlCharacter(startupDirectory)) return undefined;
+    if (!startupDirectory || hasControlCharacter(startupDirectory)) return undefined;
     // A blank keeps a command, for example one with a secret, out of the history only at the beginning of the line.
     const blank = startupScript?.startsWith(" ") ? " " : "";
     return `${blank}cd ${escapeWord(startupDirectory)}`;

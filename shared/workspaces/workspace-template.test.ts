@@ -83,6 +83,13 @@ test("terminals come back in their directories, with the commands that were runn
   const homeDirectory = "/var/lib/postgresql";
   assert.deepEqual(script({ cwd: homeDirectory, homeDirectory }), [undefined, undefined]);
   assert.deepEqual(script({ cwd: "/srv", ...running("top") }), ["cd /srv && top", "restoring"]);
+  // The home of somebody else, or maybe so.
+  for (const home of ["/root", undefined]) {
+    const terminal = { cwd: "/home/deploy", homeDirectory: home, ...running("top") };
+    assert.deepEqual(script(terminal), ["cd /home/deploy && top", "restoring"]);
+    const [entry] = save(live("a", terminal, web))!.workspaceTerminals;
+    assert.equal(entry!.isEqualCwd(new WorkspaceTerminal({ host: web })), false, "it has left its home");
+  }
   assert.deepEqual(script({ ...running("top", 0) }), [undefined, undefined]);
   // Only at the beginning of the line does a blank keep it out of the shell's history.
   assert.deepEqual(script(running(" mysql -pX")), [" mysql -pX", "restoring"]);

@@ -13,7 +13,7 @@ import { createTerminalObject, type TerminalRecord } from "../state/terminal-rec
 import type { ColorSchemeRecord } from "../terminal/built-in-color-schemes.ts";
 import { hasControlCharacter, isTypeableCommand } from "../terminal/control-characters.ts";
 import { StartupSnippetResolver } from "./startup-snippet-resolver.ts";
-import { getTerminalCwdWithTilde, isHomeDirectory } from "./terminal-cwd.ts";
+import { isHomeDirectory } from "./terminal-cwd.ts";
 
 export interface WorkspaceTerminalInit {
   id?: string | null;
@@ -82,7 +82,8 @@ export class WorkspaceTerminal {
   ): Init<StartupContextSnippetFields> | undefined {
     const script = WorkspaceTerminal.getStartupScriptFromTerminal(terminal);
     const { cwd, homeDirectory, connectionProtocol: protocol } = terminal;
-    const isAtHome = isHomeDirectory({ cwd, homeDirectory, protocol });
+    // A command may delete files, so it never starts in a home that is only guessed.
+    const isAtHome = script ? cwd === homeDirectory : isHomeDirectory({ cwd, homeDirectory, protocol });
     const startupDirectory = isAtHome || hasControlCharacter(cwd ?? "") ? undefined : cwd;
     if (!script && !startupDirectory) return undefined;
     return { script, startupScript: script, startupDirectory, snippetOrigin: "persistedInTemplate" };
@@ -150,11 +151,7 @@ export class WorkspaceTerminal {
 
   /** The directory as it is compared: a terminal without one starts at home. */
   normalizeCwd(): string {
-    return getTerminalCwdWithTilde({ cwd: this.startupDirectory, protocol: this.protocol }) ?? "~";
-  }
-
-  isTerminalInHomeDirectory(): boolean {
-    return isHomeDirectory({ cwd: this.startupDirectory, protocol: this.protocol });
+    return this.startupDirectory ?? "~";
   }
 
   isEqualCwd(other: WorkspaceTerminal): boolean {
