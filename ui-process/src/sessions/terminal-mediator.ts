@@ -311,6 +311,7 @@ export class TerminalMediator {
   #takeTyping(keys: string): void {
     if (keys === CTRL_C) this.#scripts.stop();
     else this.#scripts.noteTyping(keys);
+    if (keys.includes("\r") && !this.isShellIntegrationSucceeded()) this.#wasSetUpLate = true;
   }
 
   #takeShellIntegrationStatus(status: ShellIntegrationStatus): void {

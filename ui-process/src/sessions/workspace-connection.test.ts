@@ -139,9 +139,11 @@ test(
     await untilConnected(page);
     await untilFlowsAreGone(page);
     await runInTerminal(page, "cd /usr/share");
-    await page.waitForFunction(() =>
-      Object.values(storeForUi.store.getState().terminals.all).some(({ cwd }) => cwd === "/usr/share"),
+    const terminal = await page.waitForFunction(() =>
+      Object.values(storeForUi.store.getState().terminals.all).find(({ cwd }) => cwd === "/usr/share"),
     );
+    const { homeDirectory } = (await terminal.jsonValue())!;
+    assert.notEqual(homeDirectory, "/usr/share", "a workspace would be saved without it");
   },
 );
 
