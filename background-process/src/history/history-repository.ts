@@ -378,6 +378,7 @@ export class HistoryRepository {
     this.#database.transaction(() => {
       saveSyncResult(result, this.#tables, this.#bookmarks, {
         encrypt: (row) => this.#rows.encrypt(row),
+        decrypt: (row) => this.#rows.decrypt(row),
         removeLogData: (rows) => this.#removeLogData(rows),
       });
     });

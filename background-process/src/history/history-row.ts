@@ -1,5 +1,5 @@
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
-import type { EntitySyncStatus, SessionLogStatus } from "#shared/records/statuses.ts";
+import { type EntitySyncStatus, isRecordingStatus, type SessionLogStatus } from "#shared/records/statuses.ts";
 import type { StoredReference } from "../storage/reference.ts";
 
 /** The connection's details: the part of a history row that is encrypted, on disk and for the server. */
@@ -69,9 +69,13 @@ export function toUnsent({ id: _, ...row }: StoredHistoryRow): StoredHistoryRow 
   return {
     ...row,
     status: "CREATE_FAILED",
-    log_status: log_status && log_status !== "WRITING" ? "UPLOAD_FAILED" : log_status,
+    log_status: isRecordingStatus(log_status) && log_status !== "WRITING" ? "UPLOAD_FAILED" : log_status,
   };
 }
+
+/** Whether a service has had the entry before. Then the user's other devices may send it anew, too. */
+export const isSentAnew = ({ id, device }: Pick<HistoryRow, "id" | "device">): boolean =>
+  !id && Boolean(device);
 
 /** The connection's session log, from whichever of the two fields holds it. */
 export function sessionLogOf({ session_log_data, command }: HistoryRow): SessionLogData | undefined {

@@ -1,6 +1,8 @@
+import { deepEqual } from "#shared/deep-equal.ts";
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { Bookmarks, ReadableBookmark } from "./bookmarks.ts";
-import { type HistoryRow, isMadeHere, type StoredHistoryRow, toUnsent } from "./history-row.ts";
+import { historyCommandSchema } from "./history-command-schema.ts";
+import { type HistoryRow, isMadeHere, isSentAnew, type StoredHistoryRow, toUnsent } from "./history-row.ts";
 import type { HistoryTables, HostInteraction, LogSetRecord } from "./history-tables.ts";
 import type { ReceivedHistoryItem } from "./history-wire.ts";
 import { syncedLogStatus } from "./log-status.ts";
@@ -29,6 +31,7 @@ export interface HistorySyncResult {
 
 interface RowTools {
   encrypt(row: HistoryRow): StoredHistoryRow;
+  decrypt(row: StoredHistoryRow): HistoryRow | null;
   removeLogData(rows: readonly StoredHistoryRow[]): void;
 }
 
@@ -37,7 +40,7 @@ export function saveSyncResult(
   result: HistorySyncResult & { syncVersionUpgrade: boolean },
   { activities, hostInteractions, syncState, logSet, deviceSet, bookmarks: comments }: HistoryTables,
   bookmarks: Bookmarks,
-  { encrypt, removeLogData }: RowTools,
+  { encrypt, decrypt, removeLogData }: RowTools,
 ): void {
   // The server resends everything. Unsent and open rows are kept, because they have no other copy.
   if (result.syncVersionUpgrade) deleteRows(activities.getAll().filter(({ id, active }) => id && !active));
@@ -138,11 +141,25 @@ export function saveSyncResult(
     return own && !own.id && own.timestamp === timestamp ? own : undefined;
   }
 
+  /** After an account reset, another device of the user may have sent the same entry before this one. */
+  function findSentElsewhere({ timestamp, connected_at, encrypted_with, command }: HistoryRow) {
+    if (encrypted_with) return undefined;
+    return activities.where("connected_at", [connected_at!]).find((row) => {
+      if (!isSentAnew(row) || row.timestamp !== timestamp) return false;
+      const own = decrypt(row);
+      return own !== null && deepEqual(historyCommandSchema.parse(own.command), command);
+    });
+  }
+
   function saveRow(row: HistoryRow): void {
     const { local_id: _, ...received } = row;
-    const own = findUnsent(row);
+    const isStored = activities.where("id", [received.id!]).length > 0;
+    const own = findUnsent(row) ?? (isStored ? undefined : findSentElsewhere(row));
     if (own) {
       const { id, updated_at, created_at, encrypted_with, device, actor_id } = received;
+      // Another device has sent the log. Its comment is the newer one, but only the maker surely has the whole recording.
+      const [log] = logSet.where("history_connection", [id!]);
+      if (typeof log?.bookmark_comment === "string") bookmarks.forget([], [own.local_id!]);
       activities.put({
         ...own,
         id,
@@ -152,8 +169,9 @@ export function saveSyncResult(
         device,
         actor_id,
         status: "SYNCHRONIZED",
+        ...(log && !isMadeHere(own) && { log_status: "LOG_SYNCHRONIZED" }),
       });
-    } else if (activities.where("id", [received.id!]).length === 0) {
+    } else if (!isStored) {
       activities.put(encrypt({ ...received, active: false, log_status: "UNKNOWN", status: "SYNCHRONIZED" }));
     }
   }

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
 import { test } from "node:test";
-import { setBookmark, syncHistory } from "#shared/state/history.ts";
-import { runLogWorkflows, storeConnection, storeSession, upload } from "#testing/session-logs.ts";
+import { downloadSessionLog, setBookmark, syncHistory } from "#shared/state/history.ts";
+import { entryOf, runLogWorkflows, storeConnection, storeSession, upload } from "#testing/session-logs.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { password } from "../account/test-account.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
@@ -44,6 +45,64 @@ test("a team's owner who resets the account keeps the sessions and recordings th
       ["unrecorded", null, false, undefined],
       ["unsent", null, true, undefined],
       ["uploaded", null, true, "remember"],
+    ]);
+  }
+});
+
+test("devices that sign in one after the other once the account is reset list each session once, with its recording", {
+  timeout: 120_000,
+}, async (t) => {
+  const service = await startTestCloud(t);
+  const desktop = await Teammate.signUp(t, service, "ada");
+  const laptop = await Teammate.signIn(t, service, desktop.email);
+  const devices = [desktop, laptop];
+  for (const device of devices) runLogWorkflows(t, device);
+  const syncAll = async () => {
+    for (const device of [...devices, ...devices]) await device.ask(syncHistory, undefined);
+  };
+  for (const label of ["replayed", "only at its maker"]) {
+    const { localId } = await storeSession(desktop, label, output);
+    await desktop.ask(setBookmark, { historyLocalId: localId, comment: label });
+    await upload(desktop, label);
+  }
+  // Two terminals that were opened in one second.
+  for (let tab = 0; tab < 2; tab++) await storeConnection(desktop, "unrecorded");
+  const { localId: late } = await storeSession(desktop, "late", output);
+  desktop.store.historyRepository.startSessionLogWriting([late]);
+  await storeSession(laptop, "of the laptop", output);
+  await upload(laptop, "of the laptop");
+  await syncAll();
+  await laptop.ask(downloadSessionLog, entryOf(laptop, "replayed")!.local_id!);
+  rmSync(desktop.store.historyService.sessionLogPath(entryOf(desktop, "replayed")!.session_log_data!.name));
+
+  await desktop.facade.api.resetPassword(desktop.email);
+  await followLatestLink(service, desktop.email);
+  await desktop.facade.auth.signUp({ email: desktop.email, password });
+  for (const device of devices) {
+    await device.device.signIn({ username: desktop.email });
+    await device.sync();
+    for (let run = 0; run < 2; run++) await device.ask(syncHistory, undefined);
+    if (device === laptop) continue;
+    const { local_id } = await upload(desktop, "only at its maker");
+    await desktop.ask(setBookmark, { historyLocalId: local_id!, comment: "changed" });
+  }
+  await upload(laptop, "replayed");
+  desktop.store.historyRepository.sessionLogFinishedWriting([late]);
+  await upload(desktop, "late");
+  await syncAll();
+  for (const { state, store } of devices) {
+    const comments = store.historyRepository.getBookmarksMap();
+    const entries = state.entities.histories.map(({ label, log_status, local_id, session_log_data }) => {
+      const isUploaded = /UPLOAD_COMPLETE|SYNCHRONIZED/.test(log_status);
+      return [label, isUploaded && session_log_data !== null, comments.get(local_id!)];
+    });
+    assert.deepEqual(entries.sort(), [
+      ["late", true, undefined],
+      ["of the laptop", true, undefined],
+      ["only at its maker", true, "changed"],
+      ["replayed", true, "replayed"],
+      ["unrecorded", false, undefined],
+      ["unrecorded", false, undefined],
     ]);
   }
 });

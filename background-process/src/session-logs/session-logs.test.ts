@@ -114,7 +114,7 @@ test("session logs between the devices of a team", async (t) => {
   await t.test("an entry without a file loses its log, unreported", async () => {
     const { localId } = await storeSession(ada, "missing");
     await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
-    assert.equal(entryOf(ada, "missing")!.session_log_data, null);
+    assert.equal(entryOf(ada, "missing")!.log_status, "UNKNOWN");
     assert.equal((await ada.ask(getLogFileStatuses, undefined))[localId], "not available");
     await assert.rejects(ada.ask(canDownloadSessionLogFile, localId));
     assert.deepEqual(reports, []);

@@ -9,7 +9,7 @@ import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
 import { uploadParts } from "./upload-parts.ts";
 
-/** Uploads the finished recording of a history entry, with its bookmark. An entry without a file loses its log data. */
+/** Uploads the finished recording of a history entry, with its bookmark. */
 export async function uploadLog(facade: ApiFacade, profile: UserProfile, history: History): Promise<void> {
   const { api, store } = facade;
   const { historyRepository, historyService } = store;
@@ -17,7 +17,13 @@ export async function uploadLog(facade: ApiFacade, profile: UserProfile, history
   if (!id || !localId || !session_log_data) return;
   const path = historyService.sessionLogPath(session_log_data.name);
   const file = disconnectedAt && (await measure(readInPieces([path])).catch(ignoreMissingFile));
-  if (!disconnectedAt || !file) return historyService.removeSessionLogsByLocalIds([localId]);
+  if (!disconnectedAt) return historyService.removeSessionLogsByLocalIds([localId]);
+  if (!file) {
+    // After an account reset, another device of the user may send the recording, or have done so.
+    const isSent = historyRepository.getLogSet().some(({ history_connection }) => history_connection === id);
+    const status = isSent ? "LOG_SYNCHRONIZED" : "UNKNOWN";
+    return historyRepository.bulkSetLogStatus({ localIds: [localId], status });
+  }
 
   const log = await startUpload(facade, profile, history, {
     history_connection: id,

@@ -10,6 +10,8 @@ import { accountFeatureToggles } from "#shared/state/user.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import type { KeyManager, TeamOptions } from "../encryption/key-manager.ts";
 import { type VaultRoles, VaultRolesResolver } from "../encryption/vault-roles-resolver.ts";
+import type { UnsyncedHistory } from "../history/history-repository.ts";
+import { isSentAnew } from "../history/history-row.ts";
 import { HistorySynchronizer } from "../history/history-synchronizer.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
@@ -137,9 +139,25 @@ export class SyncService {
     const signal = this.#api.sessionSignal;
     const options = await this.getSyncOptions(profile);
     if (!options) return;
-    const { historyService, historyRepository } = this.#store;
-    const unsynced = historyService.getUnsyncedDBHistories();
+    const { historyService } = this.#store;
+    let unsynced = historyService.getUnsyncedDBHistories();
+    if (unsynced?.created.some(isSentAnew)) {
+      // What another device has sent already then goes up no second time.
+      await this.#exchangeHistory({ ...unsynced, created: [] }, options, signal);
+      unsynced = historyService.getUnsyncedDBHistories();
+    }
     if (!unsynced) return;
+    await this.#exchangeHistory(unsynced, options, signal);
+    // After the answer is stored, whose comments are older than those that go out now.
+    await this.#bookmarks.sync(async () => options);
+  }
+
+  async #exchangeHistory(
+    unsynced: UnsyncedHistory,
+    options: SyncOptions,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { historyService, historyRepository } = this.#store;
     const hosts = unsynced.created.flatMap(({ host }) => (host && this.#store.getHost(host)) || []);
     const result = await this.#history.sync(options, unsynced, hosts);
     signal.throwIfAborted();
@@ -147,8 +165,6 @@ export class SyncService {
     // Clearing files takes a moment, in which the user may have logged out.
     signal.throwIfAborted();
     historyRepository.gotSynced({ ...result, syncVersionUpgrade: unsynced.syncVersionUpgrade });
-    // After the answer is stored, whose comments are older than those that go out now.
-    await this.#bookmarks.sync(async () => options);
   }
 
   syncBookmarks(profile: UserProfile): Promise<void> {
