@@ -23,7 +23,7 @@ type Fields = Map<number | string, never>;
 type Answer = Map<number, unknown> | number;
 
 const REPORT_BYTES = 64;
-const hid = { init: 0x86, cbor: 0x90, cancel: 0x91 };
+const hid = { u2f: 0x83, init: 0x86, cbor: 0x90, cancel: 0x91 };
 const failures = {
   command: 0x01,
   cancelled: 0x2d,
@@ -34,6 +34,12 @@ const failures = {
   pinRequired: 0x36,
 };
 const [TOUCHED, VERIFIED, HAS_CREDENTIAL] = [0x01, 0x04, 0x40];
+const U2F_IS_IT_YOURS = 7;
+const u2fAnswers = {
+  done: Buffer.of(0x90, 0),
+  needsTouch: Buffer.of(0x69, 0x85),
+  notMine: Buffer.of(0x6a, 0x80),
+};
 const PIN_ATTEMPTS = 8;
 const NO_AAGUID = Buffer.alloc(16);
 
@@ -48,6 +54,8 @@ const coseKey = (algorithm: number, x: Uint8Array, y: Uint8Array) =>
  */
 export class SoftwareFidoDevice {
   readonly path: string;
+  /** Whether it signs as old keys do, which know nothing but U2F. Its credentials have to be made before. */
+  isOld = false;
   #pin: string | undefined;
   #hidesCredentials: boolean;
   #pinAttempts = PIN_ATTEMPTS;
@@ -115,8 +123,10 @@ export class SoftwareFidoDevice {
 
   async #answer(command: number, data: Buffer): Promise<Buffer | undefined> {
     if (command === hid.cancel) return void this.#endWait(false);
-    // The nonce, a channel, the versions, and "speaks CBOR and nothing older".
-    if (command === hid.init) return Buffer.concat([data, Buffer.of(0, 0, 0, 1, 2, 1, 0, 0, 0x0c)]);
+    // The nonce, a channel, the versions, and "speaks CBOR and nothing older", or "speaks only U2F".
+    const abilities = this.isOld ? 0 : 0x0c;
+    if (command === hid.init) return Buffer.concat([data, Buffer.of(0, 0, 0, 1, 2, 1, 0, 0, abilities)]);
+    if (command === hid.u2f) return this.#signWithU2f(data[2]!, data.subarray(7));
     const request: Fields = data.length > 1 ? decode(data.subarray(1), { useMaps: true }) : new Map();
     const operations: Record<number, () => Answer | Promise<Answer>> = {
       1: () => this.#makeCredential(request),
@@ -163,6 +173,20 @@ export class SoftwareFidoDevice {
     if (needsTouch && !(await this.#waitForFinger())) return failures.cancelled;
     const state = this.#describe(request.get(1)!, (needsTouch ? TOUCHED : 0) | (pinAuth ? VERIFIED : 0));
     return fields([1, credential], [2, state], [3, sign("sha256", Buffer.concat([state, challenge]), key)]);
+  }
+
+  async #signWithU2f(mode: number, request: Buffer): Promise<Buffer> {
+    const [challenge, application, id] = [
+      request.subarray(0, 32),
+      request.subarray(32, 64),
+      request.subarray(65, 97),
+    ];
+    const key = this.#credentials.get(id.toString("hex"));
+    if (!key) return u2fAnswers.notMine;
+    if (mode === U2F_IS_IT_YOURS || !(await this.#waitForFinger())) return u2fAnswers.needsTouch;
+    const state = Buffer.concat([Buffer.of(TOUCHED), pack(++this.#counter)]);
+    const signature = sign("sha256", Buffer.concat([application, state, challenge]), key);
+    return Buffer.concat([state, signature, u2fAnswers.done]);
   }
 
   /** Protocol 1: the tries that are left, the device's half of the key agreement, or a token for the right PIN. */

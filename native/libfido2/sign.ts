@@ -29,6 +29,9 @@ interface Outcome {
 /** The library's status codes for a PIN that is wrong, or was wrong too often. */
 const pinFailures = [49, 50, 51, 52];
 
+/** The library's answer for a device that holds the credential, but knows only U2F, which never signs untouched. */
+const NEEDS_TOUCH = -8;
+
 const TOUCH_WITHIN_MS = 30_000;
 const TOUCH_POLL_MS = 100;
 
@@ -46,7 +49,7 @@ export async function sign(info: SignInfo): Promise<{ data: Uint8Array }> {
 async function findHolder(paths: string[], info: SignInfo): Promise<string | undefined> {
   for (const path of paths) {
     const { status } = await assert(path, { ...info, flags: 0, pin: "" }, NO);
-    if (status === OK) return path;
+    if (status === OK || status === NEEDS_TOUCH) return path;
   }
   // Many devices deny holding a credential behind a PIN until they get that PIN.
   return info.flags & PIN_REQUIRED ? chooseByTouch(paths) : undefined;

@@ -16,12 +16,21 @@ import { makeSshProvider, startTestHost } from "./test-host.ts";
 
 const PIN = "1234";
 
-/** A host that lets in with a key on a device that asks for its PIN and a touch. */
-async function startKeyedHost(t: TestContext, hidesCredentials = false) {
-  const device = new SoftwareFidoDevice(t, { pin: PIN, hidesCredentials });
+/** A host that lets in with a key on a device that asks for a touch, and for its PIN if it has one. */
+async function startKeyedHost(
+  t: TestContext,
+  { pin, hidesCredentials }: { pin?: string; hidesCredentials?: boolean } = { pin: PIN },
+) {
+  const device = new SoftwareFidoDevice(t, { pin, hidesCredentials });
   process.env.VELLMAR_FIDO_DEVICES = device.path;
   await device.plugIn();
-  const options = { application: "ssh:", user: "tester", isUserPresence: true, isPIN: true, pin: PIN };
+  const options = {
+    application: "ssh:",
+    user: "tester",
+    isUserPresence: true,
+    isPIN: Boolean(pin),
+    pin: pin ?? "",
+  };
   const made = generate(device.path, options, new AbortController().signal);
   await device.touch();
   const key = await convertSkKeyInfoToSshKey(await made, { password: "", rounds: 16 });
@@ -67,7 +76,7 @@ test("a security key is asked for until it signs, and says what was wrong", asyn
 
 for (const isHidden of [false, true]) {
   test(`the PIN of a ${isHidden ? "hidden " : ""}credential goes to no other security key`, async (t) => {
-    const { device, connect } = await startKeyedHost(t, isHidden);
+    const { device, connect } = await startKeyedHost(t, { pin: PIN, hidesCredentials: isHidden });
     const other = new SoftwareFidoDevice(t, { pin: "5678" });
     await other.plugIn();
     process.env.VELLMAR_FIDO_DEVICES = [other.path, device.path].join(delimiter);
@@ -80,6 +89,17 @@ for (const isHidden of [false, true]) {
     assert.equal((await getDetailedDeviceInfo(other.path)).pinAttempts, 8);
   });
 }
+
+test("an old security key logs in while another one is plugged in", async (t) => {
+  const { device, connect } = await startKeyedHost(t, {});
+  device.isOld = true;
+  const other = new SoftwareFidoDevice(t);
+  await other.plugIn();
+  process.env.VELLMAR_FIDO_DEVICES = [other.path, device.path].join(delimiter);
+  const opening = connect({});
+  await device.touch();
+  (await opening).close();
+});
 
 test("a login can go on without its security key, and must once that is blocked", async (t) => {
   const { connect } = await startKeyedHost(t);
