@@ -10,6 +10,8 @@ import {
   setTerminalStartupContextRestorationState,
 } from "#shared/state/terminal-shell.ts";
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
+import { StartupSnippetResolver } from "#shared/workspaces/startup-snippet-resolver.ts";
+import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";
@@ -20,7 +22,7 @@ import { untilLoggedIn } from "./until-logged-in.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
 
-/** Terminals that have run the snippet which the user ran on several hosts. A reconnect does not repeat it. */
+/** Terminals that have run the command with which they were opened. A reconnect does not repeat it. */
 const hasRunOnce = new WeakSet<TerminalMediator>();
 
 /** Runs the snippet of a host in its new session, or restores the directory and command of a saved workspace. */
@@ -30,11 +32,14 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const settle = (state: "skipped" | "canceled" | "restored") =>
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
   const isForContext = startupSnippet instanceof StartupContextSnippet;
-  const isRunOnce = isForContext && startupSnippet.snippetOrigin === "snippetMultiExecution";
-  if (!startupSnippet || (isRunOnce && hasRunOnce.has(mediator))) return void (yield* settle("skipped"));
+  const script =
+    isForContext && hasRunOnce.has(mediator)
+      ? new StartupSnippetResolver(new WorkspaceTerminal({ startupSnippet })).generateDirectoryChangeScript()
+      : startupSnippet?.script;
+  if (!startupSnippet || !script) return void (yield* settle("skipped"));
   const session = mediator.currentConnection;
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
-  const setUp = isRestoring || needsPrompt(startupSnippet.script) ? mediator.untilSetUp() : undefined;
+  const setUp = isRestoring || needsPrompt(script) ? mediator.untilSetUp() : undefined;
   const isFree = yield* call(() =>
     canBeDevice(connection.protocol)
       ? untilLoggedIn(mediator, setUp)
@@ -42,7 +47,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   );
   // The next session of the terminal runs the snippet itself.
   if (mediator.currentConnection !== session) return void (yield* settle("canceled"));
-  if (isRunOnce) hasRunOnce.add(mediator);
+  if (isForContext) hasRunOnce.add(mediator);
   if (!isFree) {
     const title = `The snippet in "${connection.displayLabel}" was not run`;
     yield* put(failureNotice(title, "You had begun to type there before it."));
@@ -53,7 +58,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;
-  mediator.execSnippet(startupSnippet.script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
+  mediator.execSnippet(script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
   yield* delay(POST_SNIPPET_DELAY_MS);
   if (commandStart) yield* join(commandStart);

@@ -14,7 +14,7 @@ import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { requestInPage } from "#testing/request-in-page.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
-import { makeTestUser, startSshd } from "#testing/sshd.ts";
+import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { runInTerminal, untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
 
@@ -172,6 +172,11 @@ test(
     );
     const { command, isRestorationCommand } = terminalsOf(state)[0]!.activeCommand!;
     assert.deepEqual([command, isRestorationCommand], ["cd /usr && sleep 54321", true]);
+
+    // It must not start again by itself, perhaps hours later.
+    await dropSessions(sshd);
+    await untilState(page, (state) => terminalsOf(state)[0]!.cwd === "/usr");
+    assert.equal(terminalsOf(await readState(page))[0]!.activeCommand!.command, "cd /usr");
   },
 );
 
