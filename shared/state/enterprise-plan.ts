@@ -9,7 +9,7 @@ import type {
   UsageStatistics,
 } from "../cloud/enterprise.ts";
 import type { RootState } from "./root-reducer.ts";
-import { isAccessGrantedToUserSelector, isTeamSelector } from "./user.ts";
+import { isAccessGrantedToUserSelector, isTeamSelector, userFullNameSelector } from "./user.ts";
 
 export const ENTERPRISE_DIALOG = "EnterprisePlanDialog";
 /** The dialog's result when the user wants to go on without a department for now. */
@@ -100,3 +100,9 @@ export const canPutOffEnterpriseSelector = (state: RootState): boolean => {
   const hasRecords = [hosts, groups, identities, sshKeys, snippets].some(({ length }) => length > 0);
   return !isAccessGrantedToUserSelector(state) && (hasRecords || isTeamSelector(state));
 };
+
+/** The step at which the flow begins. */
+export function enterpriseStepSelector(state: RootState) {
+  if (isEnterpriseAccessPendingSelector(state) || isTeamSelector(state)) return "pendingAccess";
+  return userFullNameSelector(state) ? "confirmLocation" : "enterpriseIntro";
+}

@@ -11,6 +11,7 @@ import {
   ENTERPRISE_DIALOG,
   ENTERPRISE_PUT_OFF,
   enterpriseNameSelector,
+  enterpriseStepSelector,
   enterpriseUserLocationSelector,
   getEnterpriseInfo,
   getEnterpriseUsageStatistics,
@@ -26,7 +27,6 @@ import {
   isAccessGrantedToUserSelector,
   isEnterprisePlanSelector,
   isTeamSelector,
-  userFullNameSelector,
 } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { refreshed } from "./refresh-team.ts";
@@ -98,13 +98,8 @@ function* showEnterpriseOnboardingDialog(): Workflow<boolean> {
   const outcome = yield* attemptRequest(showDialogImpl, {
     dialog: ENTERPRISE_DIALOG,
     target: "all-windows",
-    props: { initialStep: initialStepOf(state) },
+    props: { initialStep: enterpriseStepSelector(state) },
     options: { closeOnBackdropClick: false },
   });
   return outcome.ok && outcome.value === ENTERPRISE_PUT_OFF;
-}
-
-function initialStepOf(state: RootState) {
-  if (isEnterpriseAccessPendingSelector(state) || isTeamSelector(state)) return "pendingAccess";
-  return userFullNameSelector(state) ? "confirmLocation" : "enterpriseIntro";
 }

@@ -9,6 +9,7 @@ import { createDepartment, getEnterpriseInfo, joinDepartment } from "#shared/sta
 import { pressInFace } from "#testing/import-dialog.ts";
 import { keepPicture } from "#testing/keychain.ts";
 import { card } from "#testing/lists.ts";
+import { openSettings } from "#testing/settings.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { followLatestLink, Teammate } from "#testing/team.ts";
 import { wizard } from "#testing/team-program.ts";
@@ -194,6 +195,15 @@ test("whoever has records, or waits for access, can put the flow off until the n
   await bob.press("Do it later");
   await bob.untilClosed();
   await card(device.page, "own").click();
+
+  // Somebody without a department has nobody to invite people to.
+  const settings = await openSettings(device.program, "/invite-people");
+  await settings.getByRole("button", { name: "Invite members" }).click();
+  const choice = wizard(settings, "Join your organization");
+  await choice.shows("Confirm your department location");
+  await keepPicture(settings, "enterprise-settings");
+  await choice.press("Do it later");
+  await choice.untilClosed();
   await bobsOther.store.deleteHosts(bobsOther.store.getHosts());
   await bobsOther.sync();
   await bobsOther.ask(joinDepartment, { department });

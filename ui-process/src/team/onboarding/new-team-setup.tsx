@@ -86,7 +86,7 @@ export function NewTeamSetup({ onScreen }: { onScreen: boolean }) {
       onClick() {
         report("teamSideOnboardingPressed", { stage: "Invite" });
         if (isTeamSelector(getState())) redirectToManageTeam(runner);
-        else dispatch(showInvitePeopleDialog());
+        else dispatch(showInvitePeopleDialog(getState()));
       },
     },
   ];

@@ -1,4 +1,5 @@
-import { useDispatch } from "react-redux";
+import { useDispatch, useStore } from "react-redux";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { SettingsTabContent } from "../../base/settings/settings-layout.tsx";
 import { InviteEmblem } from "../../kit/icons/emblems.tsx";
 import { Button, defineStyles, EmptyScreenCard, EmptyScreenWrapper } from "../../kit/index.ts";
@@ -14,6 +15,7 @@ const useStyles = defineStyles()({
 export function CreateTeam() {
   const { classes } = useStyles();
   const dispatch = useDispatch();
+  const { getState } = useStore<RootState>();
   const report = useReport();
   const invite = () => {
     report("inviteScreenOpened", { funnelType: "Team" });
@@ -22,7 +24,7 @@ export function CreateTeam() {
       createTeamWizardStep: "Invite Members",
       openedFrom: "Invite People Button",
     });
-    dispatch(showInvitePeopleDialog());
+    dispatch(showInvitePeopleDialog(getState()));
   };
   return (
     <SettingsTabContent>
