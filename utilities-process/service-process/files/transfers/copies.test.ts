@@ -207,6 +207,29 @@ test("a name that is spelt with other code points clashes, too, since a Mac woul
   assert.equal(asked.length, 1);
 });
 
+test("files that are replaced without a question take no folder with them", async (t) => {
+  const { open, prepare } = await startFiles(t);
+  const source = await open("local", { a: "new", "uploads/new": "", b: "new", "more/new": "", c: "new" });
+  const destination = await open("local", {
+    a: "old",
+    "uploads/old": "",
+    b: "old",
+    "more/old": "",
+    c: "old",
+  });
+  const asked: string[] = [];
+  const ask = async ({ text, isDirectory }: TransferQuestion) => {
+    asked.push(text);
+    return { behavior: isDirectory ? "merge" : "replace", forAll: text !== "uploads" } as const;
+  };
+  await run(await prepare(source, ["a", "uploads", "b", "more", "c"], destination, ask));
+  assert.deepEqual(readTree(destination.currentPath), {
+    ...{ a: "new", b: "new", c: "new" },
+    ...{ "uploads/old": "", "uploads/new": "", "more/old": "", "more/new": "" },
+  });
+  assert.deepEqual(asked, ["a", "uploads", "more"]);
+});
+
 test("a duplicate never takes the name of another item of its copy", async (t) => {
   const { open, prepare } = await startFiles(t);
   const source = await open("local", { "Copy of a": "1", a: "2", b: "3", "Copy of b": "4" });

@@ -20,7 +20,9 @@ export class DuplicateNameResolver {
   /** The items that have been checked, and will arrive under their own names without a question. */
   #arrivingFilenames = new Set<string>();
   #remainingClashes: number;
-  #answer: TransferAnswer = { behavior: "merge", forAll: false };
+  /** What the user has decided for all further items of a kind. */
+  #forAllFiles?: TransferAnswer;
+  #forAllFolders?: TransferAnswer;
 
   constructor(items: TransferEntry[], destinationEntries: TransferEntry[], requestTransfer: RequestTransfer) {
     this.#requestTransfer = requestTransfer;
@@ -35,17 +37,24 @@ export class DuplicateNameResolver {
       this.#arrivingFilenames.add(foldPath(filename));
       return { behavior: "merge", clashes: false };
     }
-    if (!this.#answer.forAll) {
-      const isSingle = this.#remainingClashes === 1;
-      this.#answer = await this.#requestTransfer({ text: filename, isSingle, isDirectory });
-      this.#remainingClashes--;
-    }
-    const { behavior } = this.#answer;
+    const { behavior } =
+      (isDirectory ? this.#forAllFolders : this.#forAllFiles) ?? (await this.#ask(filename, isDirectory));
+    this.#remainingClashes--;
     if (behavior !== "duplicate") return { behavior, clashes: true };
     const newName = this.generateNewName(filename);
     this.#destinationFilenames.add(foldPath(newName));
     if (this.#itemFilenames.has(foldPath(newName))) this.#remainingClashes++;
     return { behavior, newName, clashes: true };
+  }
+
+  async #ask(filename: string, isDirectory: boolean): Promise<TransferAnswer> {
+    const isSingle = this.#remainingClashes === 1;
+    const answer = await this.#requestTransfer({ text: filename, isSingle, isDirectory });
+    if (!answer.forAll) return answer;
+    this.#forAllFiles = answer;
+    // Who has all files replaced has not said that folders may go, with what is only in them.
+    if (isDirectory || answer.behavior !== "replace") this.#forAllFolders = answer;
+    return answer;
   }
 
   /** A hidden name stays hidden. */
