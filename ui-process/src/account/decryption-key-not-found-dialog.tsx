@@ -102,6 +102,12 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
     }
   };
 
+  const submit = async () => {
+    // The key comes back with the system keychain, and with it all that only this device has.
+    if (problem === "storeless") await confirmRemoval(email !== "");
+    await recover(email !== "");
+  };
+
   return (
     <FullWindow label="Decryption key not found">
       <Step
@@ -113,7 +119,7 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
             : "Decryption key not found,\nyour data can’t be accessed"
         }
         description={descriptions[problem]}
-        onSubmit={() => recover(email !== "")}
+        onSubmit={() => submit().catch(UserCancelDialogueError.swallow)}
       >
         {damagedSettings && (
           <Note small>
@@ -181,6 +187,15 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
     </FullWindow>
   );
 }
+
+const confirmRemoval = (keepsAccount: boolean) =>
+  requestConfirmDialog({
+    title: "Delete local data",
+    text: `All Vellmar data on this device will be deleted${keepsAccount ? " and fetched again from your account. What was never synced, such as saved workspaces, will be lost" : ""}. To keep it, start the system keychain and try again.`,
+    confirmButtonTitle: keepsAccount ? "Delete and re-sync" : "Delete and start over",
+    cancelButtonTitle: "Cancel",
+    buttonColor: "destructive",
+  });
 
 /** For a user whose account is gone, or whose password is: nothing can be re-synced then. */
 const confirmStartingOver = () =>

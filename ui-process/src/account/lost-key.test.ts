@@ -138,7 +138,13 @@ test("another computer's key, a missing key store or damaged settings lock nobod
     await button(device.page, "Try again").click();
     await keepPicture(device.page, "no-key-store");
     await shows(device.page, /there is none in this session/);
-    await recover();
+    await enter(device.page, "Encryption password", password);
+    await shows(device.page, /start the system keychain and try again/);
+    await keepPicture(device.page, "no-key-store-question");
+    await button(device.page, "Cancel").click();
+    await enter(device.page, "Encryption password", password);
+    await button(device.page, "Delete and re-sync").click();
+    await device.showsHosts("web");
     await restart();
     await settled(device);
     await device.showsHosts("web");
