@@ -5,6 +5,7 @@ import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
 import { drawSalt } from "../secrets.ts";
+import { drawId } from "../sync/record-ids.ts";
 
 export interface Account {
   id: number;
@@ -119,9 +120,11 @@ export class Accounts {
     const settings = JSON.stringify({ updated_at: timeText(), synchronize_key: true });
     const own = drawSalts();
     this.#database.run(
-      `INSERT INTO accounts (email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO accounts (id, email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       ...[
+        // A device that comes from another service must not take this for the account that it had there.
+        drawId(this.#database),
         email,
         Number(isConfirmed),
         Date.now(),

@@ -6,7 +6,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { drawSrpSpecs } from "../accounts/accounts.ts";
 import { openServiceParts } from "../service-parts.ts";
 
-/** A folder as a service has left it that counted ids for each account: two accounts, with one record each. */
+/** A folder as a service has left it that counted its accounts, and ids for each: two accounts, with one record each. */
 function olderFolder(t: TestContext, ids: [number, number]) {
   const folder = temporaryFolder(t);
   const parts = openServiceParts(folder);
@@ -16,6 +16,7 @@ function olderFolder(t: TestContext, ids: [number, number]) {
   t.after(() => file.close());
   file.exec(`
     DROP TABLE records; DROP TABLE lost_records; DROP TABLE record_ids;
+    UPDATE accounts SET id = (SELECT count(*) FROM accounts AS others WHERE others.id <= accounts.id);
     ALTER TABLE accounts ADD last_record_id INTEGER NOT NULL DEFAULT 9;
     CREATE TABLE records (account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE, set_name TEXT NOT NULL,
       id INTEGER NOT NULL, changed_at INTEGER NOT NULL, body TEXT, PRIMARY KEY (account_id, set_name, id)) STRICT, WITHOUT ROWID;

@@ -363,6 +363,9 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (await this.isSuccessorOfStoredUser(answer)) {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
+      // A new account syncs keys, and the first sync would send those that the user has kept here.
+      const { synchronize_key } = this.settings.getSettings() ?? {};
+      if (synchronize_key === false) await this.synchronization.userSettings.push({ synchronize_key });
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
       await this.store.moveToNewAccount(storedId, isOwner === true);

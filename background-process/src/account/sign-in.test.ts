@@ -3,7 +3,8 @@ import { test } from "node:test";
 import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Identity } from "#shared/records/identity.ts";
-import { toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
+import { SshKey } from "#shared/records/ssh-key.ts";
+import { getSyncKeysAndIdentities, toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { followLatestLink, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
@@ -88,9 +89,15 @@ for (const isFirst of [false, true]) {
     const service = { ...own, address: `http://127.0.0.1:${line.port}` };
     const ada = await Teammate.signUp(t, service, "ada");
     const laptop = await Teammate.signIn(t, service, ada.email);
+    await ada.ask(toggleSyncKeysAndIdentities, false);
+    await ada.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
     await ada.store.setHost(makeHost("host"));
     for (const device of [ada, laptop]) await device.sync();
-    if (!isFirst) await Teammate.signUp(t, shared, "bob");
+    if (!isFirst) {
+      const bob = await Teammate.signUp(t, shared, "bob");
+      // Older services have given each first account the same id.
+      for (const { facade } of [ada, laptop]) await facade.settings.setDeprecatedUserId(bob.userId);
+    }
     line.redirect(portOf(shared));
     line.cut();
 
@@ -105,6 +112,13 @@ for (const isFirst of [false, true]) {
     await laptop.sync();
     const phone = await Teammate.signIn(t, shared, ada.email);
     for (const { device } of [ada, laptop, phone]) assert.deepEqual(labelsOf(device), ["host"]);
+    assert.deepEqual(
+      [ada, phone].map(({ state, store }) => [getSyncKeysAndIdentities(state), store.getSshKeys().length]),
+      [
+        [false, 1],
+        [false, 0],
+      ],
+    );
   });
 }
 
