@@ -170,6 +170,18 @@ test("a form of a stored host", async (t) => {
     await untilSaved(page);
     assert.equal((await storedHost(page, "delta.example"))?.group?.local_id, live.local_id);
 
+    // In a field that was just emptied, Enter must not choose the first group.
+    await field(page, "Parent Group").fill("");
+    await page.keyboard.press("Enter");
+    assert.equal(await field(page, "Parent Group").inputValue(), "web");
+    await untilSaved(page);
+    assert.equal((await storedHost(page, "delta.example"))?.group?.local_id, live.local_id);
+    await field(page, "Parent Group").click();
+    await panel(page).getByRole("button", { name: "Clear" }).first().click();
+    await page.keyboard.press("Enter");
+    await untilSaved(page);
+    assert.equal((await storedHost(page, "delta.example"))?.group, null);
+
     // "Live" also stands in "Alive", which comes first.
     await field(page, "Parent Group").fill("Live");
     for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key);

@@ -66,10 +66,18 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     await form("New Snippet").waitFor({ state: "detached" });
     await begin();
     await scriptField.focus();
-    await form("New Snippet").getByRole("combobox", { name: "Package" }).fill("Chores");
+    const packageField = form("New Snippet").getByRole("combobox", { name: "Package" });
+    await packageField.fill("Chores");
     await marked.waitFor();
     await page.keyboard.press("Tab");
-    await form("New Snippet").getByRole("button", { name: "Remove" }).waitFor();
+    const remove = form("New Snippet").getByRole("button", { name: "Remove" });
+    await remove.waitFor();
+    await packageField.fill("");
+    await page.keyboard.press("Enter");
+    await remove.waitFor({ state: "detached" });
+    await packageField.fill("Chores");
+    await page.keyboard.press("Tab");
+    await remove.waitFor();
     await scriptField.fill(script);
     await untilStored(`Chores/Sign: ${script}`);
 

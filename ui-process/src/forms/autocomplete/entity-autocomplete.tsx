@@ -101,10 +101,9 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     value && typed === undefined
       ? getOptionKey(option) === getOptionKey(value)
       : getOptionLabel(option) === text.trim();
-  const start = Math.max(
-    0,
-    rows.findIndex((row) => !isCreateRow(row) && isMeant(row)),
-  );
+  const meant = rows.findIndex((row) => !isCreateRow(row) && isMeant(row));
+  // Whoever has emptied the field wants none of the list: Enter must not choose the first one.
+  const start = typed === "" ? -1 : Math.max(0, meant);
   const isListShown = isFocused && isListWanted && !props.disabled && rows.length > 0;
   const events = useAutocompleteEvents(props, { numberOfSymbols: text.length, numberOfSuggestions });
 
@@ -142,8 +141,9 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     if (kind === "snippet" && !isAnswered.current && text && text !== label) props.createNewEntity?.(text);
   };
   const enterWithoutList = () => {
-    if (kind === "snippet") input.current?.blur();
-    else if (canCreate && entityOptions.length === 0 && text === "") create();
+    if (canCreate && entityOptions.length === 0 && text === "") create();
+    // The value that an emptied field still has is shown again.
+    else if (kind === "snippet" || typed === "") input.current?.blur();
   };
   const combobox = useCombobox({
     isOpen: isListShown,
@@ -192,6 +192,10 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
       onClick?.();
     },
   });
+  const clear = () => {
+    props.onRemove?.();
+    if (isFocused) setTyped("");
+  };
   const endAdornment = (
     <>
       {kind === "group" && !props.disabled && props.handleGroupOpen && hostOrGroup?.parentGroups[0] && (
@@ -200,7 +204,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
         </IconButton>
       )}
       {(value || props.isRemovableWhenEmpty) && !props.disabled && (
-        <IconButton {...button("Clear", props.onRemove)}>
+        <IconButton {...button("Clear", clear)}>
           <CloseIcon width={14} height={14} />
         </IconButton>
       )}

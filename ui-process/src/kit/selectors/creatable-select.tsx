@@ -20,6 +20,7 @@ interface CreatableSelectProps {
   isChosenByTab?: boolean;
   /** Gets the option, or the new text. */
   onAdd: (text: string, isNew: boolean) => void;
+  /** Without it, the only value comes back when Enter is pressed in the emptied field. */
   onRemove?: (text: string) => void;
   /** Whether the typed text may become a new option; by default, if there is none of that name. */
   isValidNewOption?: (text: string) => boolean;
@@ -116,7 +117,8 @@ export function CreatableSelect({
 
   const type = (next: string | undefined) => {
     setTyped(next);
-    setHighlighted(0);
+    // Whoever has emptied the field wants none of the list: Enter must not choose the first one.
+    setHighlighted(next === "" ? -1 : 0);
     markFromEnd(0);
     props.onInputChange?.(next ?? "");
   };
@@ -141,6 +143,10 @@ export function CreatableSelect({
     if (marked !== undefined) props.onRemove?.(marked);
     markFromEnd(0);
   };
+  const enterEmptied = () => {
+    if (!isMulti && value[0] !== undefined) props.onRemove?.(value[0]);
+    close();
+  };
   const moveMark = (step: number) => () =>
     markFromEnd(Math.min(value.length, Math.max(0, markedFromEnd + step)));
   const combobox = useCombobox({
@@ -157,6 +163,7 @@ export function CreatableSelect({
     otherKeys: {
       ArrowDown: open,
       ArrowUp: open,
+      ...(typed === "" && { Enter: enterEmptied }),
       ...(isMulti && !typed && { Backspace: removeMarked, ArrowLeft: moveMark(1), ArrowRight: moveMark(-1) }),
       ...(markedFromEnd > 0 && { Delete: removeMarked }),
     },

@@ -55,6 +55,7 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
       value={snippet.package ? [snippet.package.label] : []}
       noOptionsMessage="Create a new package by typing the name"
       onAdd={(label) => choose(label.trim())}
+      onRemove={() => choose(undefined)}
     />
   );
 }
