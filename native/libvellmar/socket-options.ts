@@ -9,9 +9,11 @@ const urgentDataInLine: Partial<Record<NodeJS.Platform, Option>> = {
 };
 /** Other systems have no such option, or no such delay. */
 const quickAcknowledgement: Partial<Record<NodeJS.Platform, Option>> = { linux: [6, 12] };
-/** And where in the answer the system tells how much the other end has not acknowledged. */
-const unacknowledged: Partial<Record<NodeJS.Platform, [...Option, offset: number]>> = {
-  linux: [6, 11, 24],
+/**
+ * And where in the answer the system tells how much the other end has not acknowledged. Linux also tells how much it has.
+ */
+const unacknowledged: Partial<Record<NodeJS.Platform, [...Option, missing: number, arrived?: number]>> = {
+  linux: [6, 11, 24, 120],
   darwin: [0xffff, 0x1024, 0],
 };
 
@@ -35,26 +37,24 @@ export async function acknowledgeAtOnce(socket: Socket): Promise<void> {
 }
 
 /**
- * Whether something that was sent has not arrived yet, which after a while means that the line is dead. Windows ends
- * such a connection by itself.
+ * If something that was sent has not arrived yet, how much has arrived before it. When that stays the same for a while,
+ * the line is dead. Windows ends such a connection by itself.
  */
-export async function hasUndelivered(socket: Socket): Promise<boolean> {
+export async function deliveredSoFar(socket: Socket): Promise<number | undefined> {
   const place = unacknowledged[process.platform];
-  if (!place) return false;
+  if (!place) return undefined;
   const { default: koffi } = await import("koffi");
   const getOption = koffi
     .load(null)
     .func(
       "int getsockopt(int socket, int level, int option, _Out_ void *value, _Inout_ unsigned int *length)",
     );
-  const [level, option, offset] = place;
-  const answer = Buffer.alloc(offset + 4);
+  const [level, option, missing, arrived] = place;
+  const answer = Buffer.alloc((arrived ?? missing) + 4);
   const handle = handleOf(socket);
-  return (
-    handle !== null &&
-    getOption(handle.fd, level, option, answer, [answer.length]) === 0 &&
-    answer.readUInt32LE(offset) > 0
-  );
+  if (!handle || getOption(handle.fd, level, option, answer, [answer.length]) !== 0) return undefined;
+  if (answer.readUInt32LE(missing) === 0) return undefined;
+  return arrived === undefined ? 0 : answer.readUInt32LE(arrived);
 }
 
 /** Node has no call for these options. */

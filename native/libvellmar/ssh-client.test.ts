@@ -2,12 +2,13 @@ import assert from "node:assert/strict";
 import dns from "node:dns";
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { type AddressInfo, createServer, isIP, type Socket } from "node:net";
+import { type AddressInfo, connect as connectTo, createServer, isIP, type Socket } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { pullCable } from "#testing/pull-cable.ts";
+import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -202,6 +203,51 @@ test("gives up a line that dies between the login and its shell, but no shell th
     "The server does not answer, false",
     "still open",
   ]);
+});
+
+test("gives up a dead line when something is asked of the files over it, but none that is idle or waits for a busy server", async (t) => {
+  const { file, publicKey, privateKey } = makeSshKey(t, "ed25519");
+  const sshd = await startSshd(t, [`AuthorizedKeysFile ${file}.pub`]);
+  const lines: Socket[] = [];
+  const relay = createServer((line) => {
+    const server = connectTo(sshd.port, "127.0.0.1").on("error", () => {});
+    lines.push(line.on("error", () => {}).on("close", () => server.destroy()));
+    line.pipe(server).pipe(line);
+  }).listen(0, "127.0.0.1");
+  await once(relay, "listening");
+  t.after(() => relay.close());
+  const openFiles = async (isWayDead = async () => false) => {
+    const ended = Promise.withResolvers<string>();
+    const client = await new Promise<SshClient>((resolve) => {
+      const client = SshClient.connect({
+        ...defaults,
+        port: (relay.address() as AddressInfo).port,
+        username: ownUserName,
+        keys: [{ publicKey, privateKey, passphrase: "" }],
+        silenceLimit: 2000,
+        isWayDead,
+        connectCallback: () => resolve(client),
+        errorCallback: ({ message }) => ended.resolve(message),
+      });
+      t.after(() => client.close());
+    });
+    return { files: await client.sftp(), line: lines.at(-1)!, ended: ended.promise };
+  };
+  const idle = await openFiles();
+  const busy = await openFiles();
+  const dead = await openFiles();
+  const behindDead = await openFiles(async () => lines.length === 4);
+
+  const plugIn = pullCable(t, idle.line);
+  busy.line.pause();
+  const answer = busy.files.home();
+  pullCable(t, dead.line);
+  await assert.rejects(dead.files.home());
+  const silence = "The server does not answer";
+  assert.deepEqual(await Promise.all([dead.ended, behindDead.ended]), [silence, silence]);
+  plugIn();
+  busy.line.resume();
+  assert.deepEqual(await Promise.all([idle.files.home(), answer]), [await answer, await answer]);
 });
 
 test("tries every address of a name, and only those of the chosen kind", async (t) => {

@@ -32,7 +32,7 @@ import {
 } from "./port-forwarding.ts";
 import { type Proxy, passProxy } from "./proxy.ts";
 import { Sftp } from "./sftp.ts";
-import { acknowledgeAtOnce, hasUndelivered } from "./socket-options.ts";
+import { acknowledgeAtOnce, deliveredSoFar } from "./socket-options.ts";
 import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
 import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
@@ -76,7 +76,7 @@ export interface SshClientOptions extends LoginOptions {
    */
   userAwaitedCallback(hasNotes: boolean): void;
   /** Whether the line is dead on which the connection to the dialled address runs, such as that of a jump host. */
-  isWayDead?(): Promise<boolean>;
+  isWayDead?(patience: number): Promise<boolean>;
   connectCallback(hostKey: HostKey): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
@@ -266,7 +266,10 @@ export class SshClient {
     const opening = new Promise<SFTPWrapper>((resolve, reject) =>
       this.#client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
     );
-    return new Sftp(await this.#untilEnd(opening));
+    const files = new Sftp(await this.#untilEnd(opening));
+    // Only Linux tells a dead line from a server that is busy. Windows ends a dead one by itself.
+    if (process.platform === "linux") void this.#watchLine(files.closed);
+    return files;
   }
 
   /** Ends the login and all that runs over it at once. */
@@ -416,15 +419,29 @@ export class SshClient {
     this.#options.userAwaitedCallback(this.#login.hasNotes);
   }
 
+  /** The system gives a dead line up after a quarter of an hour. Until then, whoever waits for a file could do nothing. */
+  async #watchLine(closed: Promise<void>): Promise<void> {
+    const { silenceLimit = SILENCE_LIMIT } = this.#options;
+    let isOpen = true;
+    void closed.then(() => {
+      isOpen = false;
+    });
+    while (isOpen) {
+      await delay(silenceLimit, undefined, { ref: false });
+      if (await this.isLineDead(2 * silenceLimit)) this.#fail(new SshError("The server does not answer", 1));
+    }
+  }
+
   /** Whether a silent server has not even received what it was asked. The next attempt may succeed, then. */
-  async isLineDead(): Promise<boolean> {
-    if (await this.#options.isWayDead?.()) return true;
+  async isLineDead(patience = DELIVERY_LIMIT): Promise<boolean> {
+    if (await this.#options.isWayDead?.(patience)) return true;
     const { bytesRead } = this.#socket;
     try {
-      if (!(await hasUndelivered(this.#socket))) return false;
+      const delivered = await deliveredSoFar(this.#socket);
+      if (delivered === undefined) return false;
       // It may have been sent just now.
-      await delay(DELIVERY_LIMIT);
-      return this.#socket.bytesRead === bytesRead && (await hasUndelivered(this.#socket));
+      await delay(patience);
+      return this.#socket.bytesRead === bytesRead && (await deliveredSoFar(this.#socket)) === delivered;
     } catch (error) {
       this.#options.logger.debug(`The line can not be checked: ${failureOf(error).message}`);
       return false;

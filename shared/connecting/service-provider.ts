@@ -108,8 +108,11 @@ export interface PortForwardingCallbacks {
 export interface PortForwardingHandle {
   getBindAddress(): string;
   getBindPort(): number;
-  /** Whether the connection behind it has died silently. Only the process that runs it can tell. */
-  isLineDead?(): Promise<boolean>;
+  /**
+   * Whether the connection behind it has died silently. Only the process that runs it can tell, and with more patience,
+   * in milliseconds, more surely.
+   */
+  isLineDead?(patience?: number): Promise<boolean>;
   close(): void;
 }
 

@@ -279,7 +279,7 @@ export class HostLogin {
         if (os) this.#reportOs(os);
       },
       userAwaitedCallback: (hasNotes) => delegate.onUserAwaited(hasNotes),
-      isWayDead: async () => (await this.#way?.isLineDead?.()) === true,
+      isWayDead: async (patience) => (await this.#way?.isLineDead?.(patience)) === true,
       connectCallback: ({ text }) => {
         rememberHostKey(host, text);
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);

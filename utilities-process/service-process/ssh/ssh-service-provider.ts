@@ -200,7 +200,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
         getBindPort: () => forward.bindPort,
-        isLineDead: () => login.client.isLineDead(),
+        isLineDead: (patience) => login.client.isLineDead(patience),
         close: forward.close,
       });
       await forward.closed;
