@@ -50,6 +50,16 @@ function isWrongAnswer(line: string, question: string): boolean {
   return !(/^\p{L}{2,3}$/u.test(answer) && offered.includes(answer.slice(0, 1)));
 }
 
+/** Prompts end in a sign or a single blank. The number before an empty line in an editor does so, too. */
+const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
+
+/** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
+export function mayBegin({ line, isFullScreen, isOnText }: ScreenState, firstLine: string): boolean {
+  const prompt = promptOf(line);
+  if (asksForSecret(prompt) || isWrongAnswer(firstLine, prompt)) return false;
+  return !isFullScreen || (!isOnText && prompt !== PAGER_PROMPT && endOfAnyPrompt.test(line));
+}
+
 /** Panes of `tmux` that lie beside each other share their lines. */
 const PANE_BORDER = "│";
 

@@ -490,6 +490,40 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
   }
 });
 
+test("a script that waits for a prompt leaves what else is there to the user, and begins at any prompt at once", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const cases: [shows: string, isPrompt: boolean, isFullScreen: boolean, isOnText?: true][] = [
+    ["$ ", true, false],
+    ["~ git:(main) ", true, false],
+    ["$ ", true, true],
+    ["➜  ~ ", true, true],
+    ["ada 12:01 ", true, true],
+    ["[sudo] password for ada: ", false, false],
+    ["Continue? [Y/n] ", false, false],
+    ["Continue? [Y/n] ", false, true],
+    ["", false, true],
+    ["", false, true, true],
+    // Before an empty line, and behind a word.
+    ["  1 ", false, true],
+    ["costs", false, true],
+    [":", false, true],
+    ["F9Kill  F10Quit  ", false, true],
+  ];
+  for (const [line, isPrompt, isFullScreen, isOnText = false] of cases) {
+    const state = { ...atPrompt(line, isFullScreen), isOnText };
+    const { typing, sent } = typeAtScreen(() => ({ ...state }));
+    typing.run("uptime\n", { waitsForPrompt: true });
+    await pass(t, 50);
+    if (!isPrompt) {
+      await pass(t, 60_000, 100);
+      assert.deepEqual(sent, [], line);
+      Object.assign(state, atPrompt("$ "));
+      await pass(t, 1000);
+    }
+    assert.deepEqual(sent, ["uptime\r"], line);
+  }
+});
+
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const state = atPrompt("ada@web:~$ ", true);

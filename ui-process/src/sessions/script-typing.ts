@@ -1,7 +1,7 @@
 import type { Stream } from "#shared/event-stream.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { BegunLine } from "./begun-line.ts";
-import { FilledScreen, type ScreenState } from "./filled-screen.ts";
+import { FilledScreen, mayBegin, type ScreenState } from "./filled-screen.ts";
 import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 
@@ -93,14 +93,16 @@ export class ScriptTyping {
     this.#target = target;
   }
 
-  run(script: string): void {
-    if (!this.#last && !needsPrompt(script)) {
+  /** A script begins where the user wants it to. In terminals that they are not looking at, it waits for a prompt. */
+  run(script: string, { waitsForPrompt = false } = {}): void {
+    if (!waitsForPrompt && !this.#last && !needsPrompt(script)) {
       if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff(NO_CONTROL);
       return;
     }
     const { signal } = this.#stop;
+    const text = needsPrompt(script) ? script : script.trimEnd();
     const typing = Promise.resolve(this.#last)
-      .then(() => this.#type(script, signal))
+      .then(() => this.#type(text, signal, waitsForPrompt))
       .catch((error) => logger.exception("A script could not be typed", error))
       .finally(() => {
         if (this.#last === typing) this.#end();
@@ -140,14 +142,18 @@ export class ScriptTyping {
     this.#begunLine.clear();
   }
 
-  async #type(script: string, signal: AbortSignal): Promise<void> {
+  async #type(script: string, signal: AbortSignal, waitsForPrompt: boolean): Promise<void> {
     if (signal.aborted) return;
     const target = this.#target;
     await target.untilFree();
     const shell = target.isWindowsShell() ? undefined : await this.#askForShell();
     if (signal.aborted) return;
     const lines = readLines(script);
-    const state = await target.readState();
+    let state = await target.readState();
+    while (waitsForPrompt && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
+      await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
+      state = await target.readState();
+    }
     if (signal.aborted) return;
     const isBusyBox = shell === "ash" || state.line.endsWith(BUSYBOX_AFTER_PROMPT);
     // A Telnet or serial line does not tell what is at its end, but only shells ask for these, or end their prompts so.
@@ -180,7 +186,11 @@ export class ScriptTyping {
       const block = lines.slice(at, next === -1 ? lines.length : next);
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
-      await this.#untilRead(reader, screen, { next: at > 0 ? block[0]!.text : "", isForTabs, signal });
+      await this.#untilRead(reader, screen, {
+        next: at > 0 || waitsForPrompt ? block[0]!.text : "",
+        isForTabs,
+        signal,
+      });
       if (signal.aborted) break;
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.

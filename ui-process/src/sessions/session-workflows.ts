@@ -53,11 +53,13 @@ function* runSnippetInBroadcastTerminals(
   { payload: snippet }: ReturnType<typeof runSnippetInActiveTerminals>,
 ): Workflow {
   const state: RootState = yield* select();
-  for (const { id, connectionProcess } of Object.values(windowTerminalsSelector(state, windowId()))) {
+  for (const { id, connectionProcess, isActive } of Object.values(
+    windowTerminalsSelector(state, windowId()),
+  )) {
     const mediator = mediatorPool.find(id);
     const protocol = mediator?.currentConnection?.protocol;
     if (connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log") continue;
-    mediator?.execSnippet(snippet.script, { skipAutoFocus: true });
+    mediator?.execSnippet(snippet.script, { skipAutoFocus: true, waitsForPrompt: !isActive });
   }
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel" }));
   yield* put(activateSnippetRunAnimation());

@@ -138,9 +138,11 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, but not in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, behind a question there, but not in somebody else's terminal or a replay",
     async () => {
-      for (const count of [2, 3, 4]) {
+      await page.keyboard.type(`printf 'Pass%s: ' word; read -r word\n`);
+      await untilTerminalSays(page, "Password:");
+      for (const count of [2, 3, 4, 5]) {
         await page.keyboard.press("Control+L");
         await page.waitForFunction(
           (count) => storeForUi.store.getState().terminals.tabs.length === count,
@@ -148,7 +150,7 @@ test("local terminals are the user's own", async (t) => {
         );
         await untilConnected(page);
       }
-      const { told, sent } = await page.evaluate(async () => {
+      const { told, sent, sentLater } = await page.evaluate(async () => {
         const mediators = [...singletonsForUi.mediatorPool.values()];
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
@@ -177,9 +179,18 @@ test("local terminals are the user's own", async (t) => {
           meta: { scope: "local" },
         });
         await Promise.race([animation.toPromise(), new Promise((resolve) => setTimeout(resolve, 60_000))]);
-        return { told, sent };
+        const untilRunIn = async (index: number) => {
+          while (!sent[index]!.includes("ran")) await new Promise((resolve) => setTimeout(resolve, 50));
+        };
+        await untilRunIn(3);
+        const sentBefore = [...sent];
+        mediators[0]!.terminalApi.type("secret\r");
+        await untilRunIn(0);
+        return { told, sent: sentBefore, sentLater: sent[0] };
       });
-      assert.deepEqual(sent, ["echo ran $((6*7))\r", "", "", "echo ran $((6*7))\r"]);
+      const line = "echo ran $((6*7))\r";
+      assert.deepEqual(sent, ["", "", "", line, line]);
+      assert.equal(sentLater, `secret\r${line}`);
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

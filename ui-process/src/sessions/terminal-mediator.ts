@@ -529,8 +529,8 @@ export class TerminalMediator {
   }
 
   /** Runs a script. With `skipAutoFocus` it runs in this terminal alone, also while that one broadcasts. */
-  execSnippet(script: string, { skipAutoFocus = false } = {}): void {
-    this.#scripts.run(script);
+  execSnippet(script: string, { skipAutoFocus = false, waitsForPrompt = false } = {}): void {
+    this.#scripts.run(script, { waitsForPrompt });
     if (skipAutoFocus) return;
     if (this.terminalApi.isAttachedToDOM) this.terminalApi.focus();
     this.onSnippetRun.emit(script);
