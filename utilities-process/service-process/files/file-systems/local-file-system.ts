@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { constants } from "node:fs";
+import { constants, realpath } from "node:fs";
 import * as fs from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -36,7 +36,11 @@ export class LocalFileSystem implements FileSystemClient {
   end(): void {}
 
   realpath(path: string): Promise<string> {
-    return fs.realpath(path);
+    return fs.realpath(path).catch((error) => {
+      // Windows gives no answer for some drives, such as RAM disks. This function follows the links itself.
+      if (this.#isWindows && hasCode(error, "EISDIR")) return promisify(realpath)(path);
+      throw error;
+    });
   }
 
   async readdir(path: string): Promise<FileEntry[]> {

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, readdirSync } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
@@ -165,7 +167,7 @@ test("a folder or path without an end is given up, at once by the user and in th
   await assert.rejects(merging, /path that is too long/);
 });
 
-test("backslashes and drives count only on the local disk of Windows", async () => {
+test("backslashes and drives count only on the local disk of Windows", async (t) => {
   const cases = [
     [false, "/home", "a/b/", "/home/a/b"],
     [false, "/home", "/etc", "/etc"],
@@ -202,6 +204,19 @@ test("backslashes and drives count only on the local disk of Windows", async () 
       ["Z:", true, false],
     ],
   );
+
+  t.mock.method(fs, "realpath", async () => {
+    throw Object.assign(new Error("EISDIR"), { code: "EISDIR" });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const folder = temporaryFolder(t);
+  writeTree(folder, { "real/file": "", link: "-> real" });
+  const ramDisk = new LocalFileSystem({ isWindows: true });
+  assert.equal(await ramDisk.realpath(join(folder, "link")), join(folder, "real"));
 });
 
 test("inside the sandbox, the mount of the machine's disk never shows", async (t) => {
