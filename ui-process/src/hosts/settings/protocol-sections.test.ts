@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
+import { Snippet, type SnippetFields } from "#shared/records/snippet.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
 import { field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { editRecord, pencil, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
@@ -167,6 +168,20 @@ test("the cards of the protocols", async (t) => {
         ["merged", "pw"],
       ],
     );
+  });
+
+  await t.test("a startup command is cleared and typed anew, however the save falls in between", async () => {
+    const entity = new Snippet({ label: "old", script: "date" });
+    const startup_snippet = await saveRecord<SnippetFields>(page, "SET_SNIPPET", entity);
+    await saveHostAt(page, "command", 22, {}, { startup_snippet });
+    await editRecord(page, "command");
+    const command = panel(page).locator("input[name=snippet]");
+    await command.click();
+    await command.locator("..").getByRole("button", { name: "Clear" }).click();
+    await untilSaved(page);
+    await page.keyboard.type("uptime -p", { delay: 100 });
+    await page.keyboard.press("Tab");
+    await untilEqual(async () => (await stored("command")).ssh_config?.startup_snippet?.script, "uptime -p");
   });
 
   await t.test("the panel's menu duplicates and removes its host", async () => {

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 import { isIdentityEditable } from "#shared/records/identity-editable.ts";
 import { applySharingMode, changeCredentialsMode } from "#shared/vaults/credentials-placement.ts";
@@ -77,9 +77,13 @@ interface OptionalRowProps {
 
 export function OptionalRow({ section, isFilled, children }: OptionalRowProps) {
   const { classes } = useStyles();
+  const [isUsed, setUsed] = useState(false);
   return (
-    <HidableField visible={section.areEmptyRowsShown || Boolean(isFilled)}>
-      <div className={classes.row}>{children}</div>
+    <HidableField visible={section.areEmptyRowsShown || isUsed || Boolean(isFilled)}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the row, in which somebody may type, when it is saved empty */}
+      <div className={classes.row} onFocus={() => setUsed(true)}>
+        {children}
+      </div>
     </HidableField>
   );
 }
