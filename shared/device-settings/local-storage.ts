@@ -109,6 +109,10 @@ export const LocalStorage = {
   setDeprecatedCustomBackendApiUrl: (url: string) => setJsonItem("custom_backend_api_url", url),
   resetDeprecatedCustomBackendApiUrl: () => removeItem("custom_backend_api_url"),
 
+  /** Where the user has last logged in; empty for the program's own service. */
+  getServiceOfAccount: () => getItem("service_of_account") ?? "",
+  setServiceOfAccount: (address: string) => setItem("service_of_account", address),
+
   didDeprecatedUserSentAcquisitionChannel: () => getJsonItem<boolean>("user_init_connection"),
   setDeprecatedUserSentAcquisitionChannel: () => setJsonItem("user_init_connection", true),
 

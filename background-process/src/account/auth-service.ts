@@ -7,6 +7,7 @@ import { markWhatsNewSeen } from "#shared/device-settings/whats-new.ts";
 import { HttpError, SafeToLogError } from "#shared/errors.ts";
 import { hasStatus, RequestError } from "#shared/failure.ts";
 import { accountFeatureToggles } from "#shared/state/user.ts";
+import { findNamedService } from "../api/cloud-addresses.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import { NotMigratedError } from "../api/gateway/gateway-errors.ts";
 import type { GRPCApi, SignUpRequest } from "../api/gateway/grpc-api.ts";
@@ -154,6 +155,7 @@ export class AuthService {
     // Deriving keys takes a moment, in which the user may have logged out in another window.
     session.throwIfAborted();
     this.#keepToken(credentials.token, rememberPassword);
+    LocalStorage.setServiceOfAccount(findNamedService());
     await settings.setDeprecatedUserStr(username);
     await settings.setDeprecatedUserId(userId);
     await storeAccount(settings, user);

@@ -12,6 +12,10 @@ interface CloudAddressSources {
   makeSecureAgent(host: string): Agent;
 }
 
+/** The address of a service that runs alone; empty for the program's own. */
+export const findNamedService = (): string =>
+  endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl() || "";
+
 /** Finds the cloud service's address: the configured one, or else that of the program's own service. */
 export class CloudAddresses {
   readonly contact = new ServiceContact();
@@ -66,7 +70,7 @@ export class CloudAddresses {
 
   async #find(): Promise<string> {
     try {
-      const named = endpoints.namedCloudService || LocalStorage.getDeprecatedCustomBackendApiUrl();
+      const named = findNamedService();
       if (!named) this.#ownService = await this.#sources.startOwnService();
       const address = (named || this.#ownService!.address).replace(/\/+$/, "");
       endpoints.cloudService = address;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { queryWhetherEmailIsAvailable } from "#shared/actions/account.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { failureOf } from "#shared/failure.ts";
 import { attemptAsync } from "#shared/result.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
@@ -9,6 +10,7 @@ import { EmailField, PasswordField, RememberMe } from "../parts/fields.tsx";
 import { EnterpriseButton } from "../parts/provider-buttons.tsx";
 import { ErrorLine, Link, Note, SecondButton, Step, SubmitButton } from "../parts/step.tsx";
 import { unauthorizedError } from "../sign-in-errors.ts";
+import { useCloudServiceAddress } from "../use-cloud-service-address.ts";
 import { FormBackButton } from "./form-back-button.tsx";
 import { runPasswordReset } from "./reset-password-dialogs.ts";
 import { useAuthFormContext } from "./use-authorization-form.ts";
@@ -22,6 +24,8 @@ export function ReLoginForm({ email }: { email: string }) {
   const [isExpanded, setExpanded] = useState(email !== "");
   const [isAccountGone, setAccountGone] = useState(false);
   const password = state.initialPassword ?? "";
+  const [formerService] = useState(LocalStorage.getServiceOfAccount);
+  const isElsewhere = formerService !== "" && formerService !== (useCloudServiceAddress() ?? formerService);
   // A log-in in another window also ends the sign-on that was begun here.
   useEffect(() => actions.resetSsoListener, []);
 
@@ -53,6 +57,12 @@ export function ReLoginForm({ email }: { email: string }) {
       description={"Your session has expired.\nPlease log in to continue using Vellmar."}
       onSubmit={isExpanded ? logIn : () => showStage(true)}
     >
+      {isElsewhere && (
+        <FormWarning>
+          Your account is at {formerService}, but Vellmar was started without this address. To go on there,
+          quit and start it with BACKEND_URL={formerService}.
+        </FormWarning>
+      )}
       <EmailField value={email} autoFocus={!isExpanded} slotProps={{ htmlInput: { readOnly: true } }} />
       {isExpanded && (
         <>

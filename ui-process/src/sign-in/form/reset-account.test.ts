@@ -55,3 +55,15 @@ test("a reset asks the devices to log in, and what they hold goes to the new acc
     assert.deepEqual([inner?.port, chain], [2200, ["jump"]]);
   }
 });
+
+test("a start without the address of the service where the account is says so", async (t) => {
+  const service = await startTestCloud(t);
+  const device = await startDevice(t, service);
+  await settled(device);
+  await device.ask("EMAIL_SIGN_UP", { email, password: STRONG_PASSWORD });
+  const { userDataPath } = device.program;
+  await device.program.quit();
+  const { page } = await startDevice(t, undefined, { userDataPath });
+  await shows(page, `start it with BACKEND_URL=${service.address}`);
+  await keepPicture(page, "another-service");
+});
