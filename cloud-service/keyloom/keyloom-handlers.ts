@@ -5,7 +5,12 @@ import type { ServiceParts } from "../service-parts.ts";
 /** What the service does for the operations of Keyloom. */
 export function makeKeyloomHandlers({ keylooms, passwords, rights, participants }: ServiceParts) {
   return {
-    getKeyloom: (_, { account, deviceId }) => keylooms.reader.describe(account.id, deviceId),
+    getKeyloom(_, { account, deviceId }) {
+      const identity = keylooms.reader.describe(account.id, deviceId);
+      // An empty answer has a device destroy its passkeys. They may be of an identity that this account never had.
+      if (!identity && !keylooms.reader.hasHadIdentity(account.id)) throw notFound();
+      return identity;
+    },
     createKeyloom: (fields, session) => keylooms.create(session, fields),
     updateKeyloom: (changes, session) => keylooms.update(session, changes),
     deleteKeyloom({ security_token }, session) {

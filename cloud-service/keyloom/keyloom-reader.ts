@@ -55,6 +55,10 @@ export class KeyloomReader {
     };
   }
 
+  hasHadIdentity(accountId: number): boolean {
+    return Boolean(this.#database.get("SELECT 1 FROM keyloom_names WHERE account_id = ?", accountId));
+  }
+
   /** What the members of a vault see of each other. */
   describePublicly(accountId: number): MemberKeyloomProfile["keyloom_id"] {
     const identity = this.describe(accountId);

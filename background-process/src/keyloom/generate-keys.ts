@@ -35,6 +35,21 @@ export async function generateDevicePasskeys(
   return biometric ? [biometric, ...software] : software;
 }
 
+/** Takes this device's passkeys over from an identity that has ended with its account, since servers know them. */
+export function certifyAnew(
+  passkeys: LocalPasskey[],
+  caPrivateKey: string,
+  username: string,
+): Promise<LocalPasskey[]> {
+  return Promise.all(
+    passkeys.map(async (passkey) => ({
+      ...passkey,
+      public_key: appendKeyloomPasskeyComment(passkey.public_key, username),
+      certificate: await signCertificate(passkey.public_key, caPrivateKey, username),
+    })),
+  );
+}
+
 async function createSoftwarePasskey(
   options: KeygenOptions,
   caPrivateKey: string,

@@ -5,14 +5,17 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { takeEvery } from "typed-redux-saga";
 import { windowsHello } from "#native/windows-hello/windows-hello.ts";
-import { logout } from "#shared/actions/account.ts";
+import { emailSignUp, login, logout } from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import * as requests from "#shared/actions/keyloom.ts";
 import { createTeam } from "#shared/actions/team.ts";
 import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
 import { noKeyloomData } from "#shared/records/keyloom-data.ts";
+import { withoutComments } from "#shared/records/passkey-comment.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
+import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
+import { currentKeyloomDeviceSelector } from "#shared/state/keyloom-devices.ts";
 import {
   syncVaultsKeyloomProfiles,
   vaultKeyloomProfilesSelector,
@@ -27,7 +30,7 @@ import {
 } from "#testing/keyloom.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshd } from "#testing/sshd.ts";
-import { Teammate } from "#testing/team.ts";
+import { followLatestLink, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
@@ -206,6 +209,39 @@ test("a device's passkeys", async (t) => {
     assert.equal(await curlProfile(service, "ada"), "");
     assert.ok(!readFileSync(ada.store.database.path, "latin1").includes("#Keyloom"));
   });
+});
+
+test("devices keep their passkeys after a reset, also for a new identity that one of them makes", async (t) => {
+  const { service, ada, stored, regenerate } = await start(t);
+  const laptop = runKeyloom(t, await Teammate.signIn(t, service, ada.email));
+  await setUpKeyloom(ada, "ada");
+  await laptop.ask(requests.fetchKeyloom, undefined);
+  await laptop.ask(requests.regenerateKeyloomPasskeys, wizard);
+  const before = stored();
+  const keysOf = ({ store }: Teammate) =>
+    store
+      .keyloomRepository!.getCombinedData()
+      .localDeviceBoundPasskeys.map(({ public_key }) => withoutComments(public_key));
+  const laptopKeys = keysOf(laptop);
+
+  await ada.facade.api.resetPassword(ada.email);
+  await followLatestLink(service, ada.email);
+  await ada.ask(emailSignUp, { email: ada.email, password: ada.login.password });
+  await laptop.ask(login, { ...laptop.login, isReLogin: true });
+  for (const device of [ada, laptop])
+    await assert.rejects(device.ask(requests.fetchKeyloom, undefined), {
+      message: "Unable to fetch Keyloom data",
+    });
+  assert.deepEqual(stored(), before);
+  assert.equal(keyloomConnectionDataSelector(ada.state)?.localPasskeys.length, 3);
+
+  await ada.ask(requests.deleteKeyloom, { password: ada.login.password });
+  await setUpKeyloom(ada, "lovelace");
+  await laptop.ask(requests.fetchKeyloom, undefined);
+  await laptop.ask(requests.regenerateKeyloomPasskeys, wizard);
+  assert.deepEqual(keysOf(laptop), laptopKeys);
+  assert.equal(currentKeyloomDeviceSelector(laptop.state)?.passkeys.length, 3);
+  await regenerate();
 });
 
 test("an answer that arrives after the log-out is not stored", async (t) => {

@@ -1,11 +1,11 @@
 import { call, delay, put, takeLatest } from "typed-redux-saga";
-import { signCertificate } from "#native/libvellmar/certificate.ts";
+import { isCertifiedBy, signCertificate } from "#native/libvellmar/certificate.ts";
 import * as requests from "#shared/actions/keyloom.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { isSameKey, type LocalPasskey } from "#shared/records/keyloom-data.ts";
 import { keyloomGenerationShown } from "#shared/state/keyloom.ts";
-import { generateDevicePasskeys } from "./generate-keys.ts";
+import { certifyAnew, generateDevicePasskeys } from "./generate-keys.ts";
 import { releaseHardwareKeys } from "./hardware-passkeys.ts";
 import { makeEncryptedCAKey } from "./identity-requests.ts";
 import { failure, passOn } from "./keyloom-failures.ts";
@@ -18,6 +18,7 @@ const GENERATED_SHOWN_MS = 2000;
 /** Serves the requests that give this device its passkeys. */
 export function* serveDevicePasskeyRequests(parts: KeyloomParts): Workflow {
   const { calls, enclave } = parts;
+  const ownPasskeys = () => calls.repository.getCombinedData().localDeviceBoundPasskeys;
 
   yield* serveRequests(
     requests.regenerateKeyloomPasskeys,
@@ -34,8 +35,13 @@ export function* serveDevicePasskeyRequests(parts: KeyloomParts): Workflow {
   yield* serveRequests(
     requests.generateKeyloomPasskeys,
     function* ({ wizard_id }) {
-      const { ca_private_key, username } = yield* requireIdentity(parts);
-      const data = yield* call(generateDevicePasskeys, enclave, ca_private_key, username);
+      const { ca_public_key, ca_private_key, username } = yield* requireIdentity(parts);
+      const former = ownPasskeys().filter(
+        ({ certificate, public_key }) => !isCertifiedBy(certificate, public_key, ca_public_key),
+      );
+      const data = yield* former.length > 0
+        ? call(certifyAnew, former, ca_private_key, username)
+        : call(generateDevicePasskeys, enclave, ca_private_key, username);
       yield* delay(GENERATION_PAUSE_MS);
       return { data, wizard_id };
     },
@@ -114,7 +120,7 @@ export function* serveSecurityKeyRequests(parts: KeyloomParts): Workflow {
 }
 
 /** The old passkeys stay until the service has taken the new ones, so that a failure locks nobody out. */
-function* regenerate({ enclave }: KeyloomParts, wizard_id: string): Workflow {
+function* regenerate({ calls, enclave }: KeyloomParts, wizard_id: string): Workflow {
   const { data: deviceBoundPasskeys } = yield* callRequest(requests.generateKeyloomPasskeys, { wizard_id });
   try {
     const uploaded = yield* callRequest(requests.uploadKeyloomPasskeys, {
@@ -123,7 +129,9 @@ function* regenerate({ enclave }: KeyloomParts, wizard_id: string): Workflow {
     });
     yield* callRequest(requests.storeKeyloomPasskeysLocally, uploaded);
   } catch (error) {
-    yield* call(releaseHardwareKeys, deviceBoundPasskeys, enclave);
+    const kept = calls.repository.getCombinedData().localDeviceBoundPasskeys;
+    const unused = deviceBoundPasskeys.filter((made) => !kept.some((key) => isSameKey(key, made)));
+    yield* call(releaseHardwareKeys, unused, enclave);
     throw error;
   }
 }
