@@ -152,7 +152,7 @@ test("bookmarks and the vault's setting on two devices", async (t) => {
     assert.equal(await runOnce(page, "echo alive"), "alive");
     await first.ask("UPDATE_VAULT_LOG_SETTINGS", { vaultId: null, enabled: true });
     await closeTab(page);
-    await untilEqual(async () => (await untilEntry(page, "open")).session_log_data, null);
+    await untilEntry(page, "open", "UNKNOWN");
     await turnOff("Disable Logs");
     await settings.close();
     await page.bringToFront();

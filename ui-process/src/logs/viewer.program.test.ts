@@ -2,20 +2,30 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { updateVaultLogSettings } from "#shared/actions/team.ts";
 import { setBookmark } from "#shared/state/history.ts";
+import { openHosts } from "#testing/connection-flow.ts";
+import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import {
   logRow,
   openLog,
   runLogWorkflows,
   showLogs,
   storeSession,
+  untilPrompt,
   untilUploaded,
   upload,
 } from "#testing/session-logs.ts";
 import { openSettings } from "#testing/settings.ts";
+import { dropSessions } from "#testing/sshd.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { startTeam } from "#testing/team.ts";
 import { startProgramOf } from "#testing/team-program.ts";
-import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import {
+  pauseTyping,
+  untilConnected,
+  untilDropped,
+  untilTerminalHasFocus,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
 import { closeTab, markOf } from "./test-devices.ts";
 
@@ -34,7 +44,8 @@ test("the logs of a vault that the user may only view", async (t) => {
     await teammate.ask(setBookmark, { historyLocalId: localId, comment: `on ${label}` });
     await upload(teammate, label);
   }
-  const { page, program } = await startProgramOf(t, service, viewer);
+  const device = await startProgramOf(t, service, viewer);
+  const { page, program } = device;
   await untilUploaded(page, "theirs");
   await showLogs(page);
 
@@ -67,6 +78,43 @@ test("the logs of a vault that the user may only view", async (t) => {
       "text of theirs",
     );
     await closeTab(page);
+  });
+
+  await t.test("a terminal stays recorded when its vault has been out of reach for a while", async () => {
+    const { sshd, saveHost } = await startServerWithKey(t, page);
+    await trustServer(page, sshd);
+    await owner.createVault("Ops", [owner, "Editor"], [viewer, "Editor"]);
+    await owner.catchUp();
+    await viewer.catchUp();
+    const targetState = viewer.inVault("Ops");
+    await device.ask("MOVE_TO_VAULT", { entities: [await saveHost("shaky")], targetState });
+    const countEntries = () =>
+      page.evaluate(
+        () => storeForUi.store.getState().entities.histories.filter(({ label }) => label === "shaky").length,
+      );
+    const [host] = await page.evaluate(() =>
+      storeForUi.store.getState().entities.hosts.filter(({ label }) => label === "shaky"),
+    );
+    await openHosts(page, host!);
+    await untilPrompt(page);
+    await untilEqual(countEntries, 1);
+    await dropSessions(sshd);
+    await untilDropped(page);
+    for (const [role, count] of [
+      [null, 0],
+      ["Editor", 1],
+    ] as const) {
+      await owner.setRole("Ops", viewer, role);
+      await owner.catchUp();
+      await untilEqual(countEntries, count);
+    }
+    await pauseTyping(page);
+    await page.keyboard.press("Enter");
+    await untilConnected(page);
+    await untilPrompt(page);
+    await closeTab(page);
+    await untilUploaded(page, "shaky");
+    assert.equal(await countEntries(), 2);
   });
 
   await t.test("the setting cannot be changed, and follows the owner's change", async () => {

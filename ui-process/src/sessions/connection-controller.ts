@@ -244,8 +244,12 @@ export class ConnectionController {
 
   /** The next session is recorded for the vault in which its host is by then. */
   #withLogOfItsVault(state: RootState, connection: Connection): Connection {
-    const { id, host } = connection;
-    const canGoOn = this.#isRecorded || !this.wasEstablished;
+    const { id, host, protocol, sessionLogData } = connection;
+    // Whoever loses the vault loses the log's entry, which comes back as one that nothing can be added to.
+    const hasEntry = state.entities.histories.some(
+      ({ active, session_log_data }) => active && session_log_data?.name === sessionLogData?.name,
+    );
+    const canGoOn = (this.#isRecorded && hasEntry) || !this.wasEstablished || protocol === "session-log";
     if (canGoOn && sameVault(host, this.#loggedHost, defaultTeamKeySelector(state))) return connection;
     const moved = connection.clone({ sessionLogData: null });
     setupSessionLog(moved, sessionLogRulesSelector(state));
