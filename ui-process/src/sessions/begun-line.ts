@@ -83,9 +83,12 @@ export class BegunLine {
     return stopKey.test(this.#text);
   }
 
-  /** Call this when the shell takes a line. It may be an empty one, if a program has read those before that. */
+  /**
+   * Call this when the shell takes a line. It may be an empty one, if a program has read those before that, or only the
+   * key for yes or no, behind which some press Enter.
+   */
   isTaken(): boolean {
-    return this.#entered.length > 0 && this.#emptyLines-- <= 0;
+    return this.#entered.some((text) => !/^[yn]$/i.test(text)) && this.#emptyLines-- <= 0;
   }
 
   get enteredLines(): readonly string[] {

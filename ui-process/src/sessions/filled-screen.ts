@@ -27,6 +27,9 @@ const asksAboutFile = /^(?:(?:rm|cp|mv|ln)\s?:|override|remove)\s.*\?$/;
 /** Where the key is not shown, the shell's prompt follows in the same line. */
 const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%>❯]*$/i;
 
+/** `git` asks so. */
+const asksForUser = /^Username for '.*':$/;
+
 /** Brings such questions as "[y]es, [n]o:", "? (y)", "([y]/n)?", "(y|n)?" and "(y or n)?" into the usual form. */
 const withSlashes = (question: string): string =>
   question
@@ -44,6 +47,7 @@ function isWrongAnswer(line: string, question: string): boolean {
     : yesOrNo.exec(withSlashes(question))?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
   if (waitsForEnter.test(question)) return answer !== "";
+  if (asksForUser.test(question)) return /[\s/]/.test(answer);
   // In other languages, "y" answers "[J/n]", too, and "j" the questions of `rm`.
   if (offered === undefined || /^(?:\p{L}?|yes)$/u.test(answer)) return false;
   if (offered.split("/").includes(answer)) return false;

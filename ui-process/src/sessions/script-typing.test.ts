@@ -202,7 +202,11 @@ for (const name of ["bash", "zsh", "fish"]) {
     timeout: 60_000,
   }, async (t) => {
     const { typing, type, exited, read, untilPrinted } = startShell(t, shells[name]!);
-    typing.run(`sh -c 'echo $((6*7)); read -r word; echo $((6*9)); sleep 1'\necho done > done\nexit`);
+    const askForKey = "bash -c 'echo $((7*9)); read -rn1'";
+    const ask = "sh -c 'echo $((6*7)); read -r word; echo $((6*9)); sleep 1'";
+    typing.run(`${askForKey}\n${ask}\necho done > done\nexit`);
+    await untilPrinted("63\r");
+    type("y\r");
     await untilPrinted("42\r");
     type("y\r");
     await untilPrinted("54\r");
@@ -342,6 +346,7 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["Möchten Sie fortfahren? [J/n] ", "y"],
       ["Overwrite notes (yes/no/skip)? ", "skip"],
       ["rm: Datei 'notes' entfernen? ", "j"],
+      ["Username for 'https://example.org': ", "ada"],
       ["Proceed with operation (y|n)? ", "y"],
       ["Proceed ([y]/n)? ", "yes"],
       ["Proceed (y/[n])? ", "y"],
