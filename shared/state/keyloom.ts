@@ -1,13 +1,19 @@
 import { createReducer, createSelector, isAnyOf } from "@reduxjs/toolkit";
 import { loggedIn, logout } from "../actions/account.ts";
 import { createAction } from "../actions/create-action.ts";
-import { regenerateKeyloomPasskeys, removeKeyloomSecurityKeyBoundPasskey } from "../actions/keyloom.ts";
+import {
+  fetchKeyloom,
+  regenerateKeyloomPasskeys,
+  removeKeyloomSecurityKeyBoundPasskey,
+} from "../actions/keyloom.ts";
 import type { KeyloomConnectionData } from "../connecting/keyloom-contexts.ts";
 import { type KeyloomCombinedData, noKeyloomData } from "../records/keyloom-data.ts";
 import { fallbackDefaultKeyloomPasskeysType, withPasskeyMeta } from "../records/passkey-types.ts";
 import type { RootState } from "./root-reducer.ts";
 
 export interface KeyloomState extends KeyloomCombinedData {
+  /** The identity was of a former account. Its passkeys go on working, and a new identity takes them over. */
+  isFormer?: boolean | undefined;
   /** How the making of this device's passkeys goes. While it is set, it is the state of this device's row. */
   generation?: "generating" | "generated" | "failed" | undefined;
   /** The security keys that are being removed, by the id of the request. */
@@ -45,8 +51,12 @@ export const keyloom = createReducer(initialState, (builder) =>
       ...state,
       ...payload,
       data: payload.data,
+      isFormer: undefined,
       generation: payload.data && state.generation,
     }))
+    .addCase(fetchKeyloom.failure, (state, { payload }) => {
+      if (payload.status === 404) state.isFormer = true;
+    })
     .addCase(regenerateKeyloomPasskeys.request, (state) => {
       state.generation = "generating";
       state.deviceHadPasskeysBeforeUpload = state.localDeviceBoundPasskeys.length > 0;

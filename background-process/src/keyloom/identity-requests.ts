@@ -2,6 +2,7 @@ import { call } from "typed-redux-saga";
 import * as requests from "#shared/actions/keyloom.ts";
 import { callRequest, serveRequests, type Workflow } from "#shared/actions/requests.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
+import { hasStatus } from "#shared/failure.ts";
 import { fallbackDefaultKeyloomPasskeysType } from "#shared/records/passkey-types.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
 import { generateCAKey } from "./generate-keys.ts";
@@ -29,7 +30,10 @@ export function* serveIdentityRequests(parts: KeyloomParts): Workflow {
       const identity = yield* refreshKeyloom(parts);
       return { needToGenerateCA: identity?.ca_private_key === "" };
     },
-    failure("Unable to fetch Keyloom data"),
+    (error, code) => ({
+      ...failure("Unable to fetch Keyloom data")(error, code),
+      ...(hasStatus(error, 404) && { status: 404 }),
+    }),
   );
   yield* serveRequests(
     requests.setupKeyloom,

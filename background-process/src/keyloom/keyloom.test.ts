@@ -222,7 +222,7 @@ test("devices keep their passkeys after a reset, also for a new identity that on
     store
       .keyloomRepository!.getCombinedData()
       .localDeviceBoundPasskeys.map(({ public_key }) => withoutComments(public_key));
-  const laptopKeys = keysOf(laptop);
+  const [keys, laptopKeys] = [ada, laptop].map(keysOf);
 
   await ada.facade.api.resetPassword(ada.email);
   await followLatestLink(service, ada.email);
@@ -235,13 +235,13 @@ test("devices keep their passkeys after a reset, also for a new identity that on
   assert.deepEqual(stored(), before);
   assert.equal(keyloomConnectionDataSelector(ada.state)?.localPasskeys.length, 3);
 
-  await ada.ask(requests.deleteKeyloom, { password: ada.login.password });
   await setUpKeyloom(ada, "lovelace");
   await laptop.ask(requests.fetchKeyloom, undefined);
   await laptop.ask(requests.regenerateKeyloomPasskeys, wizard);
-  assert.deepEqual(keysOf(laptop), laptopKeys);
+  assert.deepEqual([ada, laptop].map(keysOf), [keys, laptopKeys]);
   assert.equal(currentKeyloomDeviceSelector(laptop.state)?.passkeys.length, 3);
   await regenerate();
+  assert.notDeepEqual(keysOf(ada), keys);
 });
 
 test("an answer that arrives after the log-out is not stored", async (t) => {

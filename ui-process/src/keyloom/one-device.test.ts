@@ -25,7 +25,7 @@ import { saveHostAt, trustServer } from "#testing/saved-host.ts";
 import { openSftpScreen, sftpPanel } from "#testing/sftp-screen.ts";
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshd } from "#testing/sshd.ts";
-import { Teammate } from "#testing/team.ts";
+import { followLatestLink, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { settled, startDevice } from "../../../background-process/src/account/test-program.ts";
 import { startTestCloud } from "../../../background-process/src/api/test-cloud.ts";
@@ -248,4 +248,28 @@ test("a user sets Keyloom up and logs in with it", async (t) => {
         .waitFor();
     },
   );
+});
+
+test("after a reset, the page offers a new Keyloom, which takes over the passkeys", async (t) => {
+  const service = await startTestCloud(t);
+  const device = await startDevice(t, service);
+  await settled(device);
+  const account = { email: "ada@example.com", password: "correct horse" };
+  await device.ask("EMAIL_SIGN_UP", account);
+  await device.ask("SETUP_KEYLOOM", { username: "ada", ...wizard });
+  await device.ask("REGENERATE_KEYLOOM_PASSKEYS", wizard);
+  await device.ask("MARK_KEYLOOM_SETUP_AS_COMPLETED", wizard);
+  const before = await curlProfile(service, "ada");
+  await device.ask("RESET_PASSWORD", account.email);
+  await followLatestLink(service, account.email);
+  await device.ask("EMAIL_SIGN_UP", account);
+
+  await device.program.startAgain(["vellmar://app/keyloom"]);
+  const settings = await device.program.window(settingsWindowId);
+  await press(settings, "Set up Keyloom");
+  await submit(keyloomScreen(settings, "Choose your Keyloom username"), "username", "lovelace");
+  await press(keyloomScreen(settings, "Passkeys generation"), "Continue");
+  await press(keyloomScreen(settings, "Your Keyloom is ready!"), "Done");
+  await settings.getByText(`${service.address}/keyloom/lovelace`, { exact: true }).waitFor();
+  assert.equal(await curlProfile(service, "lovelace"), before.replaceAll("@ada", "@lovelace"));
 });
