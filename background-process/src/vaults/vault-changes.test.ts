@@ -205,32 +205,32 @@ test("what others still use is copied or moved, as the user says", async (t) => 
   }
 });
 
-test("a copied host keeps the login of its proxy, also one from the Keychain", async (t) => {
+test("a host keeps its proxy's login from the Keychain, which the team gets only if the user shares it", async (t) => {
   for (const mode of ["credentials_sharing", "no_credentials_sharing"]) {
-    const { store, change } = await startVaults(t);
-    const identity = new Identity({
-      label: "passer",
-      is_visible: true,
-      username: "passer",
-      password: "word",
-    });
-    await store.setIdentity(identity);
-    const host = new Host({ label: "host", ssh_config: { proxy: { hostname: "proxy", identity } } });
-    await store.setHost(host);
-    const answers = { select_credentials_mode: mode, resolve_conflicts: "Copy" };
-    const [copy] = (await change([host], TEAM, answers, { operation: "Copy" })).changed as [Host];
-    const loginOf = (record: Host) => {
-      const { username, password, is_shared } = store.getHost(record)!.ssh_config!.proxy!.identity!;
-      return [username, password, is_shared];
-    };
-    assert.deepEqual(
-      [loginOf(host), loginOf(copy)],
-      [
-        ["passer", "word", false],
-        ["passer", "word", true],
-      ],
-      mode,
-    );
+    for (const operation of ["Copy", "Move"] as const) {
+      const { store, change } = await startVaults(t);
+      const identity = new Identity({
+        label: "passer",
+        is_visible: true,
+        username: "passer",
+        password: "word",
+      });
+      await store.setIdentity(identity);
+      const host = new Host({ label: "host", ssh_config: { proxy: { hostname: "proxy", identity } } });
+      await store.setHost(host);
+      const answers = { select_credentials_mode: mode, resolve_conflicts: "Move" };
+      const { changed, asked } = await change([host], TEAM, answers, { operation });
+      const isShared = mode === "credentials_sharing";
+      const label = `${operation} ${mode}`;
+      const { username, password, is_shared } = store.getHost(changed[0]!)!.ssh_config!.proxy!.identity!;
+      assert.deepEqual([username, password, is_shared], ["passer", "word", isShared], label);
+      assert.equal(textIn(store, TEAM).includes("word"), isShared, label);
+      const isMoved = isShared && operation === "Move";
+      assert.equal(asked.includes("resolve_conflicts passer"), isMoved, label);
+      assert.equal(store.getIdentity(identity)!.is_shared, isMoved, label);
+      if (operation === "Copy")
+        assert.equal(store.getHost(host)!.ssh_config!.proxy!.identity!.local_id, identity.local_id, label);
+    }
   }
 });
 

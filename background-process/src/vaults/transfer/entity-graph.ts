@@ -1,7 +1,7 @@
 import type { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import type { HostReferenceFields } from "#shared/records/host-reference.ts";
-import type { Identity } from "#shared/records/identity.ts";
+import { Identity } from "#shared/records/identity.ts";
 import { keepLogin, leaveGroup } from "#shared/records/leave-group.ts";
 import {
   type Transferable,
@@ -9,6 +9,7 @@ import {
   transferKinds,
   unmarshalEntity,
 } from "#shared/vaults/transfer.ts";
+import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
 import { fetchRecord, findRow } from "../../records/stored-records.ts";
 import type { Reference } from "../../storage/reference.ts";
 import { findUsers } from "../../storage/relations-in-force.ts";
@@ -164,7 +165,12 @@ export class EntityGraph {
     const { ssh_config, telnet_config } = owner;
     const takesCredentials = this.#context.target.takesCredentialsOf(owner);
     const proxy = ssh_config?.proxy;
-    // A proxy's keychain identity goes along in every mode. The store keeps one typed into the proxy personal.
+    // The store keeps a login typed into a proxy personal, and so one from the user's own keychain goes as if typed.
+    if (proxy?.identity?.is_visible && !takesCredentials) {
+      const identity = fetchRecord(this.#context.store, "identity", proxy.identity);
+      if (identity && insidePersonalVault(identity))
+        proxy.identity = new Identity({ ...identity, is_visible: false }).prepareForDuplicate();
+    }
     if (proxy && (takesCredentials || proxy.identity?.is_visible))
       proxy.identity = this.#addIdentity(proxy.identity);
     for (const config of [ssh_config, telnet_config]) {
