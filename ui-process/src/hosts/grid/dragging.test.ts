@@ -22,7 +22,8 @@ test("hosts and groups are dragged into a group and removed with it, on every de
   const inner = new Group({ label: "web inner", parent_group: servers });
   await device.store.setGroup(inner);
   for (let number = 0; number < 200; number++) {
-    await device.store.setHost(new Host({ address: `web-${number}`, ssh_config: {} }));
+    const group = number === 199 ? servers : null;
+    await device.store.setHost(new Host({ address: `web-${number}`, ssh_config: {}, group }));
   }
   await device.store.setHost(new Host({ address: "db" }));
   await device.sync();
@@ -50,6 +51,9 @@ test("hosts and groups are dragged into a group and removed with it, on every de
   // Neither the dragged group's own subtree nor a host has taken a drop.
   assert.partialDeepStrictEqual((await firstMove.seen()).payload, { targetGroup: { label: "web archive" } });
   await card(page, "web archive").getByText("200 Hosts").waitFor();
+  // A host that was chosen together with its group has stayed in it.
+  const kept = (await storedHosts(page)).find(({ address }) => address === "web-199");
+  assert.equal(kept?.group?.label, "web servers");
 
   await card(page, "web inner").dblclick();
   await page.getByText("Add hosts to this group").waitFor();

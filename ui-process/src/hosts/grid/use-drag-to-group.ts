@@ -50,7 +50,11 @@ export function useDragToGroup(): DragProps {
     },
     onDrop({ over, dropped }) {
       if (over instanceof Host) return;
-      const chosen = splitHostsAndGroups(dropped);
+      // What lies in a dragged group goes along with it, and stays there.
+      const outermost = dropped.filter(
+        ({ parentGroups }) => !parentGroups.some(({ local_id }) => draggedGroupIds.current.has(local_id)),
+      );
+      const chosen = splitHostsAndGroups(outermost);
       store.dispatch(analytics("entitiesDragAndDropCompleted", counts(chosen)));
       void moveIntoGroup(store.getState, runner, chosen, withoutChildren(over));
     },

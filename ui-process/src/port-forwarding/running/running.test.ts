@@ -256,8 +256,12 @@ test("starting and stopping tunnels", async (t) => {
     const first = await saveRule(page, "queue 1", await asking.saveHost("asking"), toWeb);
     const second = await saveRule(page, "queue 2", await cancelled.saveHost("cancelled"), toWeb);
     const third = await saveRule(page, "queue 3", host, toWeb);
+    const running = await saveRule(page, "queue 4", host, toWeb);
+    await startRule(page, "queue 4");
+    await runningMark(page, "queue 4").waitFor();
     await card(page, "queue 1").click();
     await card(page, "queue 3").click({ modifiers: ["Shift"] });
+    await card(page, "queue 4").click({ modifiers: ["Control"] });
     await page.keyboard.press("Enter");
     await page.getByText("Starting forwarding: queue 1").waitFor();
     await connectionFlow(page).and(page.locator(":focus-within")).waitFor();
@@ -276,9 +280,9 @@ test("starting and stopping tunnels", async (t) => {
     await openShells(page, "shell");
     await page.waitForFunction(() => {
       const statuses = storeForUi.store.getState().portForwardings.map(({ status }) => status);
-      return statuses.join() === "connected,connected";
+      return statuses.join() === "connected,connected,connected";
     });
-    assert.ok((await web.throughPort(first.port)) && (await web.throughPort(third.port)));
+    for (const { port } of [first, third, running]) assert.ok(await web.throughPort(port));
     assert.equal(await isPortOpen(second.port), false);
 
     await dispatchAll(page, [markLocal(logout.request({} as never))]);

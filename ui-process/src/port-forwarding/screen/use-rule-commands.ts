@@ -17,10 +17,11 @@ export type RuleCommands = ReturnType<typeof useRuleCommands>;
 export function useRuleCommands({ saveEdits, showEmptyField, handleEdit, slider }: PortForwardingForms) {
   const { store, runner } = useWindowStore();
 
+  const isStopped = ({ local_id }: PortForwardingRule) =>
+    ruleStatus(store.getState().portForwardings, local_id) === "disconnected";
+
   async function toggle(listed: PortForwardingRule): Promise<void> {
-    if (ruleStatus(store.getState().portForwardings, listed.local_id) !== "disconnected") {
-      return void store.dispatch(stopForwarding(listed.local_id!));
-    }
+    if (!isStopped(listed)) return void store.dispatch(stopForwarding(listed.local_id!));
     if (listed.local_id === null && slider.formType === "wizard") return;
     const rule = await saveEdits(listed);
     if (!rule) return;
@@ -30,8 +31,10 @@ export function useRuleCommands({ saveEdits, showEmptyField, handleEdit, slider 
 
   return {
     editRule: handleEdit,
+    /** Starts what is stopped among the rules. Only where all are running does it stop them. */
     async toggleConnect(rules: PortForwardingRule[]): Promise<void> {
-      for (const rule of rules) await toggle(rule);
+      const stopped = rules.filter(isStopped);
+      for (const rule of stopped.length > 0 ? stopped : rules) await toggle(rule);
     },
     async duplicateRules(rules: PortForwardingRule[]): Promise<void> {
       for (const rule of rules) await saveEdits(rule);
