@@ -12,6 +12,7 @@ import { connectionFlow, openHosts, saveRecord } from "#testing/connection-flow.
 import { dispatchAll, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
 import { freePort } from "#testing/free-port.ts";
 import { editRecord, saveSlidForm, slidForm, sshSection } from "#testing/host-forms.ts";
+import { keepPicture } from "#testing/keychain.ts";
 import { walkTo } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
@@ -303,7 +304,7 @@ test("a host that is not stored is corrected for its connection alone", async (t
   );
 });
 
-test("a viewer can change nothing of a team's host but their own credentials, which stay personal", async (t) => {
+test("a viewer can change nothing of a team's host but their own credentials, which stay personal until an editor is told", async (t) => {
   const page = await start(t);
   const modes = { own: "no_credentials_sharing", shared: "credentials_sharing" } as const;
   for (const [label, credentials_mode] of Object.entries(modes)) {
@@ -341,6 +342,20 @@ test("a viewer can change nothing of a team's host but their own credentials, wh
 
   await button(page, "Three dots button").click();
   assert.deepEqual(await page.getByRole("menuitem").allTextContents(), ["Connect"]);
+  await page.keyboard.press("Escape");
+
+  await dispatchAll(page, teamActions({ Team: "Editor" }));
+  const sharing = page.getByRole("menuitem", { name: /shared credentials/ });
+  const note = sharing.getByText("This shares your saved password with everybody in Team vault.");
+  await button(page, "Personal").click();
+  await note.waitFor();
+  await keepPicture(page, "credentials-from");
+  await sharing.click();
+  await untilSaved(page);
+  assert.equal((await storedHost(page, "own")).ssh_config!.identity!.is_shared, true);
+  await button(page, "Team").click();
+  await sharing.waitFor();
+  assert.equal(await note.count(), 0);
 });
 
 test("a group that is made for a team's host gives its credentials to whoever gets the host's", async (t) => {

@@ -54,8 +54,13 @@ const useStyles = defineStyles()({
     fontSize: 12,
     lineHeight: "16px",
     whiteSpace: "pre-line",
+    overflowWrap: "anywhere",
   },
 });
+
+/** Whether a password lies in a host or group itself, and so goes to its vault with "credentials_sharing". */
+const hasOwnPassword = ({ ssh_config: ssh, telnet_config: telnet }: Host | Group) =>
+  [ssh?.identity, ssh?.proxy?.identity, telnet?.identity].some((own) => !own?.is_visible && own?.password);
 
 /** Chooses from where the members of a team vault take the credentials of a host or group. */
 export function CredentialsCardVaultSelector(props: CredentialsCardVaultSelectorProps) {
@@ -76,6 +81,10 @@ export function CredentialsCardVaultSelector(props: CredentialsCardVaultSelector
   );
   if (!mode || props.disabled) return <span className={cx(classes.line, className)}>{store}</span>;
 
+  const sharingNote =
+    mode !== "credentials_sharing" && hasOwnPassword(entity)
+      ? `\nThis shares your saved password with everybody in ${getVaultName(vault)}.`
+      : "";
   const toggler = (
     <button type="button" className={cx(classes.line, classes.trigger, className)}>
       {store}
@@ -114,9 +123,9 @@ export function CredentialsCardVaultSelector(props: CredentialsCardVaultSelector
             )}
             {item(
               "credentials_sharing",
-              vault.isDefault
+              (vault.isDefault
                 ? "The entire team can connect using shared credentials."
-                : "Members connect with shared credentials saved in this vault.",
+                : "Members connect with shared credentials saved in this vault.") + sharingNote,
               <VaultTeammates vault={vault} />,
             )}
             {props.isMultikeyAvailable && (
