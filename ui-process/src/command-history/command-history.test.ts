@@ -2,9 +2,13 @@ import assert from "node:assert/strict";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { markLocal } from "#shared/relay/mark-local.ts";
 import { setLocalTerminalPath } from "#shared/state/local-terminal-path.ts";
 import { setShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
+import { selectVaults } from "#shared/state/vaults.ts";
+import { teamActions } from "#shared/vaults/test-team.ts";
 import { backgroundPid, dispatchAll, expectAction } from "#testing/forms.ts";
+import { keepPicture } from "#testing/keychain.ts";
 import { startProgram } from "#testing/program.ts";
 import {
   openSidePanel,
@@ -123,10 +127,13 @@ test("commands are imported, counted, kept sealed and deleted", async (t) => {
       await untilFocused(page, "zsh");
       await page.keyboard.type(" three\n");
       await untilTerminalSays(page, /\none\ntwo three/);
-      await sidePanel(page)
-        .getByRole("region", { name: "Top commands" })
-        .getByRole("button", { name: "Save" })
-        .click();
+      const hint = sidePanel(page).getByRole("region", { name: "Top commands" });
+      const note = hint.getByText("Saving shares them with everybody in Team vault.");
+      assert.equal(await note.count(), 0);
+      await dispatchAll(page, [...teamActions({ Team: "Editor" }), markLocal(selectVaults([1]))]);
+      await note.waitFor();
+      await keepPicture(page, "top-commands");
+      await hint.getByRole("button", { name: "Save" }).click();
       await sidePanel(page).getByRole("tab", { name: "Snippets", selected: true }).waitFor();
       assert.deepEqual(await storedSnippets(page), [
         ": echo from-zsh ś",

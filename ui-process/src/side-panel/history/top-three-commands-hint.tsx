@@ -14,6 +14,7 @@ import {
   setTopThreePromoClosed,
 } from "#shared/state/sidepanel.ts";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
+import { getVaultName, isPersonalVault } from "#shared/vaults/vault-record.ts";
 import { noticingFailure } from "../../base/snacks/failure-notice.ts";
 import { windowId } from "../../base/window/window-identity.ts";
 import { useWindowStore } from "../../forms/saving/use-window-store.ts";
@@ -48,6 +49,7 @@ export function TopThreeCommandsHint({ commands }: { commands: readonly HistoryC
   const { store, runner } = useWindowStore();
   const wasClosed = useSelector(isTopThreePromoClosedSelector);
   const snippets = useSelector(allSnippetsSelector);
+  const vault = useSelector(defaultVaultToSaveSelector);
   const [status, setStatus] = useState<"offered" | "saving" | "saved">("offered");
   const topThree = commands
     .map(({ script }) => script)
@@ -59,9 +61,8 @@ export function TopThreeCommandsHint({ commands }: { commands: readonly HistoryC
 
   async function save(): Promise<void> {
     setStatus("saving");
-    const vault = applyVaultConfig(defaultVaultToSaveSelector(store.getState()));
     const requests = topThree.map((script) =>
-      dispatchRequest(runner, setSnippet, new Snippet({ script, ...vault })),
+      dispatchRequest(runner, setSnippet, new Snippet({ script, ...applyVaultConfig(vault) })),
     );
     const saved = await noticingFailure(runner, "Not all snippets were saved", Promise.all(requests));
     setStatus(saved ? "saved" : "offered");
@@ -93,6 +94,7 @@ export function TopThreeCommandsHint({ commands }: { commands: readonly HistoryC
           <SnippetIcon className={classes.icon} />
           <Typography color="inherit" fontSize={12}>
             Save your top-3 commands as snippets to reuse them in one click
+            {!isPersonalVault(vault) && `. Saving shares them with everybody in ${getVaultName(vault)}.`}
           </Typography>
         </div>
         {topThree.map((script) => (
