@@ -52,7 +52,11 @@ export class FolderBrowser {
         if (index === places.size - 1) throw error;
       }
     }
-    browser.state.change({ logicalDiskList: await init.session.getLogicalDiskList() });
+    // On Windows, this can take as long as a network drive whose server is away.
+    init.session.getLogicalDiskList().then(
+      (logicalDiskList) => browser.state.change({ logicalDiskList }),
+      () => {},
+    );
     return browser;
   }
 
