@@ -55,8 +55,9 @@ export function toPushRecord(
       edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edited.time, 0) },
     }),
   };
-  // The identity is not synced. Omitting the field keeps the identity that other devices have set.
-  if (collection.name === "proxies" && isPersonal && !options.syncKeysAndIdentities) delete record.identity;
+  // The identity is not synced. Omitting the field keeps the identity that this and other devices have set.
+  const isHeldBack = isPersonal || (!record.identity && model.attributes.identity);
+  if (collection.name === "proxies" && isHeldBack && !options.syncKeysAndIdentities) delete record.identity;
   return record;
 }
 

@@ -151,18 +151,22 @@ test("personal keys and identities stay on the device while key sync is off", as
   await store.setSshKey(new SshKey({ private_key: "own", certificates: [{ certificate: "own" }] }));
   await store.setSshKey(new SshKey({ ...TEAM_VAULT, private_key: "shared" }));
   const identity = { is_visible: false, username: "root" };
-  await store.setHost(new Host({ ssh_config: { identity, proxy: { hostname: "proxy", identity } } }));
+  for (const place of [{}, { ...TEAM_VAULT, credentials_mode: "no_credentials_sharing" as const }])
+    await store.setHost(
+      new Host({ ...place, ssh_config: { identity, proxy: { hostname: "proxy", identity } } }),
+    );
   receive(collections.ssh_certificates, { id: 1, content: sealV5({ certificate: "received" }) });
   assert.equal(store.sshCertificatesRepository.count(), 1);
   const { delete_sets: _, ...sets } = device.buildPush()!.body;
   const sizes = Object.entries(sets).filter(([, records]) => records.length > 0);
   assert.deepEqual(Object.fromEntries(sizes.map(([set, records]) => [set, records.length])), {
     sshkey_set: 1,
-    proxy_set: 1,
-    sshconfig_set: 1,
-    host_set: 1,
+    proxy_set: 2,
+    sshconfig_set: 2,
+    host_set: 2,
   });
-  assert.ok(!("identity" in sets.proxy_set![0]!) && !("identity" in sets.sshconfig_set![0]!));
+  // A null would come back, and take the login from the proxy here.
+  for (const record of [...sets.proxy_set!, ...sets.sshconfig_set!]) assert.ok(!("identity" in record));
   const resealed = new SyncApiService(store).getReEncryptedData(collections.hosts.cryptor, false);
   assert.deepEqual(
     resealed.map((record) => [record.set_name, "identity" in record]),
