@@ -1,7 +1,9 @@
 import { readableSize } from "../base/desktop/folder-listing.ts";
 import { pluralize } from "../kit/text/format-counts.ts";
 
-const dateFormat = new Intl.DateTimeFormat(undefined, {
+/** A formatter keeps the time zone that it was made in, and this one outlives a journey; so it is given local times. */
+const localTimeFormat = new Intl.DateTimeFormat(undefined, {
+  timeZone: "UTC",
   year: "numeric",
   month: "numeric",
   day: "numeric",
@@ -17,7 +19,8 @@ export const sizeText = (bytes: number): string => readableSize(bytes, 2);
 /** Empty for a time that cannot be shown, as a server may report one. */
 export function dateText(secondsSinceEpoch: number): string {
   const date = new Date(Math.trunc(secondsSinceEpoch) * 1000);
-  return Number.isNaN(date.getTime()) ? "" : dateFormat.format(date);
+  const localTime = date.getTime() - date.getTimezoneOffset() * 60_000;
+  return Number.isNaN(new Date(localTime).getTime()) ? "" : localTimeFormat.format(localTime);
 }
 
 /** In the largest whole unit, and never less than a second. */

@@ -37,6 +37,21 @@ test("sizes, times and dates read well at their limits", () => {
   assert.equal(dateText(1e18), "");
 });
 
+test("a file's time is that of the zone which the user is in now, in summer and winter", (t) => {
+  const { TZ } = process.env;
+  t.after(() => {
+    if (TZ === undefined) delete process.env.TZ;
+    else process.env.TZ = TZ;
+  });
+  const timesIn = (zone: string, winterHours = 0, summerHours = 0) => {
+    process.env.TZ = zone;
+    const times = [Date.UTC(2026, 0, 1, winterHours), Date.UTC(2026, 6, 1, summerHours)];
+    return times.map((time) => dateText(time / 1000));
+  };
+  assert.deepEqual(timesIn("Europe/Berlin"), timesIn("UTC", 1, 2));
+  assert.deepEqual(timesIn("America/New_York"), timesIn("UTC", -5, -4));
+});
+
 test("a copy's row counts skipped bytes as done, and ignores failures once it is discarded", () => {
   const item = { origin: makeFileEntry(emptyAttributes, "a"), path: "a" };
   const place = { sessionId: "", path: "/" };
