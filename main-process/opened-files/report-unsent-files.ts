@@ -6,20 +6,22 @@ import { findSentFiles, findUnsentFiles, saveOrigin } from "#shared/node/opened-
 import type { MainApplication } from "../application/main-application.ts";
 import { openedFileLeft } from "./watch-left-files.ts";
 
-/** Names the edited files that the program could not send to their hosts before it last ended. Called at its start. */
+/** Names the edited files that their hosts do not have, also those saved after the program had ended. Called at its start. */
 export async function reportUnsentFiles({ shell, store, options }: MainApplication): Promise<void> {
   const folder = join(options.environment.userDataPath, OPENED_FILES_FOLDER);
-  // After a crash, applications may still have the others open, and save them.
+  // Applications may still have the others open, and save them.
   for (const { tempDirectoryPath } of findSentFiles(folder))
     store.dispatch(openedFileLeft(tempDirectoryPath));
-  const unsent = findUnsentFiles(folder).filter(({ origin }) => !origin.isReported);
+  const unsent = findUnsentFiles(folder)
+    .map((file) => ({ ...file, unsent: file.unsent.filter((name) => !file.origin.reported?.includes(name)) }))
+    .filter(({ unsent }) => unsent.length > 0);
   if (unsent.length === 0) return;
   const answer = await showMessageBox(
     shell,
     {
       type: "warning",
       title: "Changes were not sent",
-      message: "When Vellmar ended, these edited files had not reached their hosts:",
+      message: "These edited files have not reached their hosts:",
       detail: unsent
         .flatMap(({ origin: { filename, hostName, remotePath }, unsent }) =>
           unsent.map((name) =>
@@ -34,8 +36,8 @@ export async function reportUnsentFiles({ shell, store, options }: MainApplicati
     },
     { windowId: shell.firstWindow.id },
   );
-  for (const { tempDirectoryPath, origin } of unsent) {
-    saveOrigin(tempDirectoryPath, { ...origin, isReported: true });
+  for (const { tempDirectoryPath, origin, unsent: names } of unsent) {
+    saveOrigin(tempDirectoryPath, { ...origin, reported: [...(origin.reported ?? []), ...names] });
   }
   if (answer === 1) await openWithSystem(unsent.length === 1 ? unsent[0]!.tempDirectoryPath : folder);
 }

@@ -1,9 +1,9 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { call, put, takeEvery } from "typed-redux-saga";
 import { createLocalAction } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
-import { localVersionOf, readOrigin } from "#shared/node/opened-file-origins.ts";
+import { forgetOrigin, localVersionOf, readOrigin, saveOrigin } from "#shared/node/opened-file-origins.ts";
 import { watchFolder } from "#shared/node/watch-folder.ts";
 import { addSnackNotification } from "#shared/state/snacks.ts";
 
@@ -17,7 +17,16 @@ export function* watchLeftFiles(): Workflow {
     if (!origin) return;
     const { filename, hostName, sentVersion } = origin;
     const path = join(folder, filename);
-    if (!(yield* call(untilUnsent, folder, path, sentVersion ?? localVersionOf(path)))) return;
+    const knownVersion = sentVersion ?? localVersionOf(path);
+    const isUsed = () => existsSync(folder) && readdirSync(folder).length > 0;
+    if (!isUsed()) {
+      // The last exit has removed the file. The name of its host stays on the disk only if an application saves it again.
+      forgetOrigin(folder);
+      if (!(yield* call(untilFolder, folder, isUsed))) return;
+      saveOrigin(folder, origin);
+    }
+    const isUnsent = () => ![undefined, knownVersion].includes(localVersionOf(path));
+    if (!(yield* call(untilFolder, folder, isUnsent))) return;
     yield* put(
       addSnackNotification({
         id: crypto.randomUUID(),
@@ -30,16 +39,15 @@ export function* watchLeftFiles(): Workflow {
   });
 }
 
-/** Resolves to true once the file has another version, and to false when its folder is removed, as at a log-out. */
-function untilUnsent(folder: string, path: string, sentVersion: string | undefined): Promise<boolean> {
+/** Resolves to true once this holds for the folder, and to false when the folder is removed, as at a log-out. */
+function untilFolder(folder: string, holds: () => boolean): Promise<boolean> {
   return new Promise((resolve) => {
     const check = () => {
-      const version = localVersionOf(path);
-      const isUnsent = version !== undefined && version !== sentVersion;
+      const isMet = holds();
       // Some editors remove the file for a moment.
-      if (!isUnsent && existsSync(folder)) return;
+      if (!isMet && existsSync(folder)) return;
       stop();
-      resolve(isUnsent);
+      resolve(isMet);
     };
     const stop = watchFolder(folder, check);
     check();

@@ -52,7 +52,7 @@ test("what a user has saved beside an opened file stays, also if it is hidden, a
   const left = Object.keys(readTree(folder));
   assert.deepEqual(
     left.filter((path) => path.startsWith("2")),
-    [],
+    ["2", "2.json"],
   );
   assert.ok(saved.every((name) => left.includes(`3/${name}`)) && !left.includes("3/.env"));
 });

@@ -21,8 +21,8 @@ interface OpenedFileOrigin {
   remoteMode: number;
   /** The version of the temporary copy that the host has. */
   sentVersion: string | undefined;
-  /** The user has been told that the last changes were not sent. */
-  isReported?: boolean;
+  /** The unsent files in its folder that the user has been told of. */
+  reported?: string[];
 }
 
 interface OpenedFileOnDisk {
@@ -68,18 +68,27 @@ export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin):
   }
 }
 
+export function forgetOrigin(tempDirectoryPath: string): void {
+  try {
+    rmSync(tempDirectoryPath + EXTENSION, { force: true });
+  } catch {}
+}
+
 /**
  * Leaves what the user has saved beside the file, such as a copy in another format. On Windows an application can hold
- * the file, which then goes at a later exit or log-out.
+ * the file, which then goes at a later exit or log-out. A file that may come back leaves its empty folder and its origin.
  */
-export function removeOpenedFile(tempDirectoryPath: string): void {
+export function removeOpenedFile(tempDirectoryPath: string, { mayComeBack = false } = {}): void {
   const origin = readOrigin(tempDirectoryPath);
   try {
     if (origin && findSavedBeside(tempDirectoryPath, origin).length > 0) {
       rmSync(join(tempDirectoryPath, origin.filename), { force: true });
+    } else if (mayComeBack) {
+      for (const { name } of readEntries(tempDirectoryPath))
+        rmSync(join(tempDirectoryPath, name), { recursive: true, force: true });
     } else {
       rmSync(tempDirectoryPath, { recursive: true, force: true });
-      rmSync(tempDirectoryPath + EXTENSION, { force: true });
+      forgetOrigin(tempDirectoryPath);
     }
   } catch {}
 }
@@ -94,13 +103,15 @@ export const findSentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
 
 /**
  * Removes the files that their hosts have, and what a crash has left of those that were never fetched whole. Called while
- * nothing fetches or sends any.
+ * nothing fetches or sends any. An application may still have a file open, and save it when the program has ended.
  */
 export function removeObsoleteFiles(openedFilesFolder: string): void {
-  for (const { tempDirectoryPath } of findSentFiles(openedFilesFolder)) removeOpenedFile(tempDirectoryPath);
+  for (const { tempDirectoryPath } of findSentFiles(openedFilesFolder))
+    removeOpenedFile(tempDirectoryPath, { mayComeBack: true });
   for (const entry of readEntries(openedFilesFolder)) {
     const path = join(openedFilesFolder, entry.name);
-    if (entry.isDirectory() && readdirSync(path).every(isTemporaryName)) removeOpenedFile(path);
+    if (entry.isDirectory() && !readOrigin(path) && readdirSync(path).every(isTemporaryName))
+      removeOpenedFile(path);
   }
 }
 

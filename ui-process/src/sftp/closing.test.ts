@@ -1,6 +1,14 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { existsSync, globSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
@@ -65,12 +73,25 @@ test("the program closes while files are on their way", async (t) => {
   await t.test(
     "an edited file still reaches its host, and one that cannot is named at the next start",
     async () => {
-      const folder = await showNewFolder(right, { sent: TEXT, stuck: TEXT });
+      const folder = await showNewFolder(right, {
+        sent: TEXT,
+        stuck: TEXT,
+        reopened: "",
+        open: "",
+        closed: "",
+      });
+      const item = (name: string) => changed.getByRole("listitem").filter({ hasText: name });
+      const copyOf = (name: string) => globSync(join(program.userDataPath, "temp/*", name))[0]!;
+      for (const name of ["reopened", "open", "closed"]) {
+        await right.row(name).dblclick();
+        await item(name).getByRole("button", { name: "UPLOAD" }).click();
+        await changed.waitFor({ state: "detached" });
+      }
+      const [reopened, open, closed] = ["reopened", "open", "closed"].map(copyOf);
       for (const name of ["sent", "stuck"]) {
         await right.row(name).dblclick();
         await changed.getByText(name).waitFor();
       }
-      const item = (name: string) => changed.getByRole("listitem").filter({ hasText: name });
       const held = relay.holdAfter(1_000_000);
       await item("sent").getByRole("button", { name: "UPLOAD" }).click();
       await held;
@@ -80,9 +101,9 @@ test("the program closes while files are on their way", async (t) => {
       writeTree(dirname(copy!), { "sent.odt": "in another format", ".~lock.sent#": "" });
       writeTree(opened, { [`opened-cut/${temporaryName()}`]: "a part" });
       const ended = once(program.process, "exit");
-      const closed = page.waitForEvent("close");
+      const pageClosed = page.waitForEvent("close");
       await quitByMenu();
-      await closed;
+      await pageClosed;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), TEXT);
       // By then, a process that sends nothing is killed.
       await scheduler.wait(4000);
@@ -93,22 +114,28 @@ test("the program closes while files are on their way", async (t) => {
       assert.deepEqual(copies.map((path) => basename(path)).sort(), ["sent.odt", "stuck"]);
       assert.ok(!existsSync(join(opened, "opened-cut")));
 
-      for (const expected of [/^stuck \(relayed: .*\/stuck\)$/m, undefined]) {
+      // Applications have outlived the program, and save what they have open.
+      writeFileSync(reopened!, "after the end");
+      for (const isFirst of [true, false]) {
         const next = await startProgram(t, { env, userDataPath: program.userDataPath });
         const window = await next.window(3);
         const notice = window.getByRole("dialog", { name: "Changes were not sent" });
-        if (expected) {
-          await notice.getByText(expected).waitFor();
-          await notice.getByText("sent.odt (saved beside sent of relayed)").waitFor();
-          assert.equal(await notice.getByText("sent (").count(), 0);
-          await notice.getByRole("button", { name: "OK" }).click();
-          await notice.waitFor({ state: "detached" });
-          // An application has outlived the last run, and saves the file that it has open.
-          writeFileSync(copy!, "late");
-          await window.getByText('"sent" has been saved, but').waitFor();
-        } else {
-          await window.waitForFunction(() => storeForUi.store.getState().authorized);
-          assert.equal(await notice.count(), 0);
+        const names = isFirst ? ["stuck", "reopened"] : ["sent", "open"];
+        for (const name of names)
+          await notice.getByText(new RegExp(`^${name} \\(relayed: .*/${name}\\)$`, "m")).waitFor();
+        const beside = notice.getByText("sent.odt (saved beside sent of relayed)");
+        assert.equal(await beside.count(), isFirst ? 1 : 0);
+        assert.equal(await notice.getByText(isFirst ? "sent (" : "stuck (").count(), 0);
+        await notice.getByRole("button", { name: "OK" }).click();
+        await notice.waitFor({ state: "detached" });
+        if (isFirst) {
+          const hasOrigin = (path?: string) => existsSync(`${dirname(path!)}.json`);
+          assert.deepEqual([reopened, open, closed].map(hasOrigin), [true, false, false]);
+          for (const [name, path] of Object.entries({ sent: copy, open })) {
+            writeFileSync(`${path}.new`, "late");
+            renameSync(`${path}.new`, path!);
+            await window.getByText(`"${name}" has been saved, but`).waitFor();
+          }
         }
         await next.quit();
       }
