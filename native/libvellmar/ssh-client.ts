@@ -267,8 +267,7 @@ export class SshClient {
       this.#client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
     );
     const files = new Sftp(await this.#untilEnd(opening));
-    // Only Linux tells a dead line from a server that is busy. Windows ends a dead one by itself.
-    if (process.platform === "linux") void this.#watchLine(files.closed);
+    void this.watchLine(files.closed);
     return files;
   }
 
@@ -419,8 +418,13 @@ export class SshClient {
     this.#options.userAwaitedCallback(this.#login.hasNotes);
   }
 
-  /** The system gives a dead line up after a quarter of an hour. Until then, whoever waits for a file could do nothing. */
-  async #watchLine(closed: Promise<void>): Promise<void> {
+  /**
+   * Until something is closed that runs over the login, ends the login if its line dies. The system gives a dead line up
+   * after a quarter of an hour. Until then, whoever waits for a file or uses a forward could do nothing.
+   */
+  async watchLine(closed: Promise<void>): Promise<void> {
+    // Only Linux tells a dead line from a server that is busy. Windows ends a dead one by itself.
+    if (process.platform !== "linux") return;
     const { silenceLimit = SILENCE_LIMIT } = this.#options;
     let isOpen = true;
     void closed.then(() => {

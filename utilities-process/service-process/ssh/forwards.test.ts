@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
+import { syncBuiltinESMExports } from "node:module";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { type TestContext, test } from "node:test";
-import { setImmediate } from "node:timers/promises";
+import timers, { setImmediate } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import { Host } from "#shared/records/host.ts";
@@ -264,4 +265,39 @@ test("a host behind two others knows when the line to the first one is dead", as
   const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
   t.after(() => client.destroy());
   await untilEqual(() => handle!.isLineDead!(), true);
+});
+
+test("a forward over a line that has died ends soon, while sessions behind a jump host wait for their line to come back", async (t) => {
+  const delay = timers.setTimeout;
+  t.mock.method(timers, "setTimeout", (ms: number, ...rest: []) => delay(ms / 20, ...rest));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const provider = makeSshProvider(t);
+  const [jumpHost, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
+  const { port } = await startTcpRelay(t, jumpHost.sshd.port);
+  const lines = gatherSockets(t, port);
+  const first = new Host({
+    ...jumpHost.host,
+    ssh_config: { ...jumpHost.host.ssh_config, port },
+  } as never);
+  const behind = new Host({
+    ...target.host,
+    connectionPath: [first, new Host(target.host)],
+  } as never);
+  const session = await provider.login(testConnection(t, behind).connection);
+  const plugIn = pullCable(t, lines[0]!);
+  const answer = session.exec("echo back");
+
+  const { connection, ends } = testConnection(t, first);
+  const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort: target.sshd.port } as const;
+  const { handle, done } = await open(provider, connection, rule);
+  pullCable(t, lines[1]!);
+  const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
+  await Promise.all([once(client, "close"), done]);
+  assert.deepEqual(ends, ["error: The server does not answer"]);
+  plugIn();
+  assert.equal((await answer).data, "back\n");
 });

@@ -84,7 +84,7 @@ export class HostChainConnector {
     return new Promise((resolve, reject) => {
       const callbacks = { onStarted: resolve, onStopped() {}, onUnreachable };
       this.#provider
-        .portForwarding(hop, { type: "local", port: 0, ...target }, callbacks)
+        .portForwarding(hop, { type: "local", port: 0, isWay: true, ...target }, callbacks)
         .then(() => reject(new Error(`The way through ${hop.displayLabel} has ended`)), reject);
     });
   }

@@ -197,6 +197,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         onForbidden: callbacks.onForbidden,
       };
       const forward = await login.open((client) => client[`${type}PortForwarding`](target));
+      if (!rule.isWay) void login.client.watchLine(forward.closed);
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
         getBindPort: () => forward.bindPort,
