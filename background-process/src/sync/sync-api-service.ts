@@ -8,12 +8,13 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import { placeLeftLogins } from "../storage/login-links.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
+import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import { placeLeftStatements, placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
-import type { SyncModel } from "../storage/sync-model.ts";
+import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 import { fixAfterPermissionDowngrade, hasUnseen } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
@@ -113,6 +114,24 @@ export class SyncApiService {
   markAllSyncableCollectionsAsUpdateFailed(scope: ResendScope): void {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
+    });
+  }
+
+  /**
+   * Has the user's own records sent again that a complete answer, saved already, does not name. An older version of the
+   * program has taken an account on another service for this one, which has never got them.
+   */
+  markUnknownAsLost(answer: SyncAnswer, options: KeySync): void {
+    this.#store.database.transaction(() => {
+      for (const collection of this.#syncable) {
+        const named = new Set(answer[collection.nameOfSetInSync]?.map(({ id }) => id));
+        const isUnknown = (row: StoredRow) =>
+          Boolean(row.id) && !named.has(row.id!) && vaultKeyOf(row) === null;
+        collection.modifySome(
+          (row) => isUnknown(row) && collection.shouldSyncRaw(row, options),
+          ({ edit = startEdit() }) => ({ status: "UPDATE_FAILED", edit: { ...edit, isLost: true } }),
+        );
+      }
     });
   }
 

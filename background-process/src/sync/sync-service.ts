@@ -21,8 +21,8 @@ import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
 
-/** A device that last synced with a lower version pulls everything again. */
-const SYNC_VERSION = 1;
+/** A device that last synced with a lower version pulls everything again, and sends what the service has never got. */
+const SYNC_VERSION = 2;
 
 const EPOCH = 0;
 
@@ -104,9 +104,11 @@ export class SyncService {
       return result;
     }
     await this.#catchUpOnKeys(options, signal);
-    await this.#exchange(options, signal);
-    if ((LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
+    const { mark } = await this.#exchange(options, signal);
+    // An older service takes none of the records that it has never had, so this waits for its update.
+    if (mark && (LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
       await this.#pullAll(options, signal);
+      await this.#exchange(options, signal);
       LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
     }
     return result;
@@ -283,9 +285,7 @@ export class SyncService {
       return await this.#push(options, signal, names_lost);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      const answer = await this.#pull(signal);
-      // An older service does not tell that it was put back to a state which lacks what the push refers to.
-      await this.#save({ is_put_back: answer.mark === undefined, ...answer }, options, signal);
+      await this.#pullAll(options, signal);
       // The repair deletes what this gives back to records whose move is refused.
       await this.#store.collectGarbage();
       await this.#store.repairCollections();
@@ -345,7 +345,10 @@ export class SyncService {
   }
 
   async #pullAll(options: SyncOptions, signal: AbortSignal): Promise<void> {
-    await this.#save(await this.#pull(signal), options, signal);
+    const answer = await this.#pull(signal);
+    // An older service does not tell that it was put back to a state which lacks what the push refers to.
+    await this.#save({ is_put_back: answer.mark === undefined, ...answer }, options, signal);
+    this.#records.markUnknownAsLost(answer, options);
   }
 
   async #save(
