@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { takeEvery } from "typed-redux-saga";
 import { setUserTeamId } from "#shared/actions/account.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
@@ -20,4 +21,14 @@ test("a sign-in records the team of a user who has one", async (t) => {
   const response = { ...answer, bulk_account: { ...answer.bulk_account, team: { id: 7 } } };
   await auth.afterLogin({ ...login, rememberPassword: false, isReLogin: false, response });
   assert.deepEqual(recorded, [{ userId: email, teamId: 7 }]);
+});
+
+test("a device that an older version has logged in notes where its account is", async (t) => {
+  const service = await startTestCloud(t);
+  const device = await TestDevice.start(t, "own", service);
+  await device.signUp();
+  LocalStorage.setJsonItem("custom_backend_api_url", service.address);
+  t.after(() => LocalStorage.removeItem("custom_backend_api_url"));
+  await device.facade.auth.updateUserProfile();
+  assert.equal(LocalStorage.getServiceOfAccount(), service.address);
 });

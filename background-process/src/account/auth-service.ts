@@ -155,7 +155,6 @@ export class AuthService {
     // Deriving keys takes a moment, in which the user may have logged out in another window.
     session.throwIfAborted();
     this.#keepToken(credentials.token, rememberPassword);
-    LocalStorage.setServiceOfAccount(findNamedService());
     await settings.setDeprecatedUserStr(username);
     await settings.setDeprecatedUserId(userId);
     await storeAccount(settings, user);
@@ -244,6 +243,7 @@ export class AuthService {
     const session = api.sessionSignal;
     const account = await this.fetchUserProfile();
     session.throwIfAborted();
+    LocalStorage.setServiceOfAccount(findNamedService());
     // Another device may have changed the address, and the next log-in here must name the new one.
     if (settings.getDeprecatedUserStr()) await settings.setDeprecatedUserStr(account.account.email);
     await this.setUserProfile(account);

@@ -61,6 +61,7 @@ test("a start without the address of the service where the account is says so", 
   const device = await startDevice(t, service);
   await settled(device);
   await device.ask("EMAIL_SIGN_UP", { email, password: STRONG_PASSWORD });
+  await device.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
   const { userDataPath } = device.program;
   await device.program.quit();
   const { page } = await startDevice(t, undefined, { userDataPath });
