@@ -12,6 +12,8 @@ export const HEADER_BYTES = LENGTH_BYTES + 1 + 24;
 /** What encryption adds to each frame. */
 const OVERHEAD_BYTES = 17;
 export const FRAME_TEXT_BYTES = 64 * 1024;
+/** How much of a log is read at a time. */
+export const READ_BYTES = 1024 * 1024;
 
 export function isFrameLength(length: number): boolean {
   return length >= OVERHEAD_BYTES && length <= FRAME_TEXT_BYTES + OVERHEAD_BYTES;

@@ -1,8 +1,13 @@
 import { open } from "node:fs/promises";
 import sodium, { type StateAddress } from "libsodium-wrappers";
-import { HEADER_BYTES, isFrameLength, LENGTH_BYTES, MAGIC, VERSION } from "./session-log-format.ts";
-
-const READ_BYTES = 1024 * 1024;
+import {
+  HEADER_BYTES,
+  isFrameLength,
+  LENGTH_BYTES,
+  MAGIC,
+  READ_BYTES,
+  VERSION,
+} from "./session-log-format.ts";
 
 /**
  * Yields the output of all recordings of a log in order, then one empty chunk. An incomplete frame is skipped. A

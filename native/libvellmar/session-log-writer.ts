@@ -7,6 +7,7 @@ import {
   isFrameLength,
   LENGTH_BYTES,
   MAGIC,
+  READ_BYTES,
   VERSION,
 } from "./session-log-format.ts";
 
@@ -122,12 +123,19 @@ function encryptFrames(state: StateAddress, text: Buffer, isLast: boolean): Buff
 /** A writer that died may have left half a frame, which would make everything after it unreadable. */
 async function cutTornFrame(file: FileHandle): Promise<void> {
   const { size } = await file.stat();
-  const start = Buffer.alloc(LENGTH_BYTES);
+  // A long log has millions of frames, and the session waits until they have been passed.
+  const buffer = Buffer.alloc(Math.min(size, READ_BYTES));
+  let piece = buffer.subarray(0, 0);
+  let pieceStart = 0;
   let end = 0;
   while (end < size) {
-    const { bytesRead } = await file.read(start, 0, LENGTH_BYTES, end);
-    const number = start.readUInt32BE();
-    if (bytesRead < LENGTH_BYTES) break;
+    if (end + LENGTH_BYTES > pieceStart + piece.length) {
+      const { bytesRead } = await file.read(buffer, 0, buffer.length, end);
+      if (bytesRead < LENGTH_BYTES) break;
+      piece = buffer.subarray(0, bytesRead);
+      pieceStart = end;
+    }
+    const number = piece.readUInt32BE(end - pieceStart);
     // Other damage is for the reader to report, so nothing after it is cut off.
     if (number !== MAGIC && !isFrameLength(number)) return;
     const length = number === MAGIC ? HEADER_BYTES : LENGTH_BYTES + number;

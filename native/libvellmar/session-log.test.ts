@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { appendFileSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -72,6 +72,21 @@ test("what a killed writer has left can be read and continued", async (t) => {
   const lines = before.text.toString().trimEnd().split("\n").slice(0, -1).map(Number);
   assert.ok(lines.length > 1000);
   assert.deepEqual(lines, [...lines.keys()]);
+});
+
+test("a log of many small frames is continued without a read for each of them", async (t) => {
+  const log = { path: join(temporaryFolder(t), "a.log"), key: randomBytes(32) };
+  await record(log);
+  const frame = Buffer.alloc(21);
+  frame.writeUInt32BE(17);
+  appendFileSync(log.path, Buffer.concat([...Array(100_000).fill(frame), frame.subarray(0, 20)]));
+  const whole = statSync(log.path).size - 20;
+
+  const countReads = () => Number(/syscr: (\d+)/.exec(readFileSync("/proc/self/io", "utf8"))![1]);
+  const before = countReads();
+  await record(log);
+  assert.ok(countReads() - before < 1000);
+  assert.equal(readFileSync(log.path).indexOf("VLOG", 1), whole);
 });
 
 test("a changed byte throws only after everything before it has been read", async (t) => {
