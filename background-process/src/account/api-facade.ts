@@ -364,7 +364,10 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
       // A new account syncs keys, and the first sync would send those that the user has kept here.
-      const { synchronize_key } = this.settings.getSettings() ?? {};
+      const settings = this.settings.getSettings();
+      const { synchronize_key } = settings ?? {};
+      // Their time is that of another account, which may be on another service. This account's settings win over them.
+      if (settings) await this.settings.setSettings({ ...settings, updated_at: undefined });
       if (synchronize_key === false) await this.synchronization.userSettings.push({ synchronize_key });
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();

@@ -122,6 +122,24 @@ for (const isFirst of [false, true]) {
   });
 }
 
+test("a device that moves to an account on another service leaves that account's settings alone", async (t) => {
+  const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+  const line = await startTcpRelay(t, portOf(own));
+  const ada = await Teammate.signUp(t, shared, "ada");
+  await ada.ask(toggleSyncKeysAndIdentities, false);
+  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "ada");
+  // The laptop's settings are the newer ones.
+  for (const isOn of [false, true]) await laptop.ask(toggleSyncKeysAndIdentities, isOn);
+  line.redirect(portOf(shared));
+  line.cut();
+  await laptop.ask(login, { ...laptop.login, isReLogin: true });
+  for (const device of [laptop, ada]) {
+    await device.sync();
+    assert.equal(getSyncKeysAndIdentities(device.state), false);
+  }
+});
+
 test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
   const service = await startTestCloud(t);
   const before = await TestDevice.start(t, "before", service);
