@@ -5,6 +5,8 @@ import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
 import type { SshKey } from "#shared/records/ssh-key.ts";
 import { TelnetConfig } from "#shared/records/telnet-config.ts";
+import { sameVault } from "#shared/records/vault.ts";
+import { applySharingMode } from "#shared/vaults/credentials-placement.ts";
 
 /** The credentials that a user enters; only the given fields change. */
 export interface Credentials {
@@ -42,16 +44,15 @@ function startingPoint(host: Host, protocol: string | null): Identity {
   // A keychain identity is used whole or not at all: a lone password on the host would hide its user name.
   if (!effective.is_visible) return own ?? new Identity({ is_visible: false });
   const { username, password, ssh_key, hardware_key, keyloom_mode } = effective.asIdentity();
-  return new Identity({
-    local_id: own?.local_id,
-    id: own?.id,
-    is_visible: false,
-    username,
+  const { value: source } = effective.getMergedValue((identity) => identity, { skipNotVisible: true });
+  // The user's own secrets do not go along to where a team would get them.
+  const secrets = sameVault(source!, applySharingMode(host)) && {
     password,
     ssh_key,
     hardware_key,
     keyloom_mode,
-  });
+  };
+  return new Identity({ local_id: own?.local_id, id: own?.id, is_visible: false, username, ...secrets });
 }
 
 /** Only one kind of key is ever used, so the others must make way for the new one. */

@@ -4,6 +4,7 @@ import { type FileEntry, makeDriveEntry } from "#shared/files/file-entry.ts";
 import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
 import { FlatpakHostFileSystem } from "../file-systems/flatpak-host-file-system.ts";
 import { LocalFileSystem } from "../file-systems/local-file-system.ts";
+import { limitConcurrency } from "../limit-concurrency.ts";
 import { SessionPath } from "./session-path.ts";
 import { failAt, SftpSession } from "./sftp-session.ts";
 
@@ -38,10 +39,13 @@ export class LocalSftpSession extends SftpSession {
   }
 }
 
+/** A dead network drive holds its thread for a while, and all work on files shares four of them. */
+const limitTries = limitConcurrency(2);
+
 /** The drives whose root passes `tryRoot`, in the order of their letters. */
 export async function listDrives(tryRoot: (root: string) => Promise<void>): Promise<FileEntry[]> {
   const drives = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) =>
-    tryRoot(`${letter}:\\`).then(
+    limitTries(() => tryRoot(`${letter}:\\`)).then(
       () => [makeDriveEntry(`${letter}:`)],
       () => [],
     ),

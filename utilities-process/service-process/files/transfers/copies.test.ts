@@ -19,7 +19,12 @@ import { PERMISSION_DENIED, SftpError } from "#native/libvellmar/sftp-answer.ts"
 import { SftpUserError } from "#shared/files/errors.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import type { FileSession } from "#shared/files/file-session.ts";
-import type { TransferBehavior, TransferEvent, TransferQuestion } from "#shared/files/transfer.ts";
+import type {
+  TransferAnswer,
+  TransferBehavior,
+  TransferEvent,
+  TransferQuestion,
+} from "#shared/files/transfer.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -209,25 +214,23 @@ test("a name that is spelt with other code points clashes, too, since a Mac woul
 
 test("files that are replaced without a question take no folder with them", async (t) => {
   const { open, prepare } = await startFiles(t);
-  const source = await open("local", { a: "new", "uploads/new": "", b: "new", "more/new": "", c: "new" });
-  const destination = await open("local", {
-    a: "old",
-    "uploads/old": "",
-    b: "old",
-    "more/old": "",
-    c: "old",
-  });
+  const files = { a: "new", b: "new", c: "new" };
+  const source = await open("local", { ...files, "uploads/new": "", "more/new": "", data: "a file" });
+  const kept = { "uploads/old": "", "more/old": "", "data/old": "" };
+  const destination = await open("local", { a: "old", b: "old", c: "old", ...kept });
   const asked: string[] = [];
-  const ask = async ({ text, isDirectory }: TransferQuestion) => {
-    asked.push(text);
-    return { behavior: isDirectory ? "merge" : "replace", forAll: text !== "uploads" } as const;
+  const answers: Record<string, TransferAnswer> = {
+    a: { behavior: "replace", forAll: true },
+    uploads: { behavior: "merge", forAll: false },
+    data: { behavior: "skip", forAll: true },
   };
-  await run(await prepare(source, ["a", "uploads", "b", "more", "c"], destination, ask));
-  assert.deepEqual(readTree(destination.currentPath), {
-    ...{ a: "new", b: "new", c: "new" },
-    ...{ "uploads/old": "", "uploads/new": "", "more/old": "", "more/new": "" },
-  });
-  assert.deepEqual(asked, ["a", "uploads", "more"]);
+  const ask = async ({ text }: TransferQuestion) => {
+    asked.push(text);
+    return answers[text]!;
+  };
+  await run(await prepare(source, ["a", "uploads", "b", "data", "more", "c"], destination, ask));
+  assert.deepEqual(readTree(destination.currentPath), { ...files, ...kept, "uploads/new": "" });
+  assert.deepEqual(asked, ["a", "uploads", "data"]);
 });
 
 test("a duplicate never takes the name of another item of its copy", async (t) => {

@@ -17,17 +17,19 @@ export class DuplicateNameResolver {
   #requestTransfer: RequestTransfer;
   #itemFilenames: Set<string>;
   #destinationFilenames: Set<string>;
+  #destinationFolders: Set<string>;
   /** The items that have been checked, and will arrive under their own names without a question. */
   #arrivingFilenames = new Set<string>();
   #remainingClashes: number;
-  /** What the user has decided for all further items of a kind. */
   #forAllFiles?: TransferAnswer;
+  /** Also for files that would take the place of a folder. */
   #forAllFolders?: TransferAnswer;
 
   constructor(items: TransferEntry[], destinationEntries: TransferEntry[], requestTransfer: RequestTransfer) {
     this.#requestTransfer = requestTransfer;
     this.#itemFilenames = foldNames(items);
     this.#destinationFilenames = foldNames(destinationEntries);
+    this.#destinationFolders = foldNames(destinationEntries.filter(({ isDirectory }) => isDirectory));
     this.#remainingClashes = this.#itemFilenames.intersection(this.#destinationFilenames).size;
   }
 
@@ -37,8 +39,9 @@ export class DuplicateNameResolver {
       this.#arrivingFilenames.add(foldPath(filename));
       return { behavior: "merge", clashes: false };
     }
+    const meetsFolder = isDirectory || this.#destinationFolders.has(foldPath(filename));
     const { behavior } =
-      (isDirectory ? this.#forAllFolders : this.#forAllFiles) ?? (await this.#ask(filename, isDirectory));
+      (meetsFolder ? this.#forAllFolders : this.#forAllFiles) ?? (await this.#ask(filename, isDirectory));
     this.#remainingClashes--;
     if (behavior !== "duplicate") return { behavior, clashes: true };
     const newName = this.generateNewName(filename);
@@ -51,7 +54,7 @@ export class DuplicateNameResolver {
     const isSingle = this.#remainingClashes === 1;
     const answer = await this.#requestTransfer({ text: filename, isSingle, isDirectory });
     if (!answer.forAll) return answer;
-    this.#forAllFiles = answer;
+    this.#forAllFiles ??= answer;
     // Who has all files replaced has not said that folders may go, with what is only in them.
     if (isDirectory || answer.behavior !== "replace") this.#forAllFolders = answer;
     return answer;
