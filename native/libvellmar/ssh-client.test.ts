@@ -205,7 +205,7 @@ test("gives up a line that dies between the login and its shell, but no shell th
   ]);
 });
 
-test("gives up a dead line when something is asked of the files over it, but none that is idle or waits for a busy server", async (t) => {
+test("gives up a dead line when something is asked of the files over it, but none that is idle, comes back or waits for a busy server", async (t) => {
   const { file, publicKey, privateKey } = makeSshKey(t, "ed25519");
   const sshd = await startSshd(t, [`AuthorizedKeysFile ${file}.pub`]);
   const lines: Socket[] = [];
@@ -216,6 +216,7 @@ test("gives up a dead line when something is asked of the files over it, but non
   }).listen(0, "127.0.0.1");
   await once(relay, "listening");
   t.after(() => relay.close());
+  const silenceLimit = 1000;
   const openFiles = async (isWayDead = async () => false) => {
     const ended = Promise.withResolvers<string>();
     const client = await new Promise<SshClient>((resolve) => {
@@ -224,7 +225,7 @@ test("gives up a dead line when something is asked of the files over it, but non
         port: (relay.address() as AddressInfo).port,
         username: ownUserName,
         keys: [{ publicKey, privateKey, passphrase: "" }],
-        silenceLimit: 2000,
+        silenceLimit,
         isWayDead,
         connectCallback: () => resolve(client),
         errorCallback: ({ message }) => ended.resolve(message),
@@ -236,18 +237,23 @@ test("gives up a dead line when something is asked of the files over it, but non
   const idle = await openFiles();
   const busy = await openFiles();
   const dead = await openFiles();
-  const behindDead = await openFiles(async () => lines.length === 4);
+  const returning = await openFiles();
+  const behindDead = await openFiles(async () => lines.length === 5);
 
   const plugIn = pullCable(t, idle.line);
   busy.line.pause();
   const answer = busy.files.home();
+  const plugInAgain = pullCable(t, returning.line);
+  const late = returning.files.home();
+  setTimeout(plugInAgain, 4 * silenceLimit);
   pullCable(t, dead.line);
   await assert.rejects(dead.files.home());
   const silence = "The server does not answer";
   assert.deepEqual(await Promise.all([dead.ended, behindDead.ended]), [silence, silence]);
   plugIn();
   busy.line.resume();
-  assert.deepEqual(await Promise.all([idle.files.home(), answer]), [await answer, await answer]);
+  const home = await answer;
+  assert.deepEqual(await Promise.all([idle.files.home(), late]), [home, home]);
 });
 
 test("tries every address of a name, and only those of the chosen kind", async (t) => {

@@ -110,6 +110,8 @@ interface CommandResult {
 }
 
 const SILENCE_LIMIT = 30_000;
+/** After an outage of two minutes, the system may wait two more before it tries again. */
+const OUTAGE_FACTOR = 8;
 /** How many times longer a server may wait for a confirmation. OpenSSH gives a login two minutes in all. */
 const CONFIRMATION_FACTOR = 4;
 /** A command's output is collected in memory, which other sessions need too. */
@@ -432,7 +434,8 @@ export class SshClient {
     });
     while (isOpen) {
       await delay(silenceLimit, undefined, { ref: false });
-      if (await this.isLineDead(2 * silenceLimit)) this.#fail(new SshError("The server does not answer", 1));
+      if (await this.isLineDead(OUTAGE_FACTOR * silenceLimit))
+        this.#fail(new SshError("The server does not answer", 1));
     }
   }
 
