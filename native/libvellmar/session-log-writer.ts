@@ -10,6 +10,7 @@ import {
   READ_BYTES,
   VERSION,
 } from "./session-log-format.ts";
+import { ALWAYS_WRITTEN_BYTES, hasRoomForLog } from "./session-log-room.ts";
 
 /** Above this a fast session has to wait for the disk. */
 const MAX_WAITING_BYTES = 4 * 1024 * 1024;
@@ -69,11 +70,18 @@ export class SessionLogWriter {
       await cutTornFrame(file);
       const { state, header } = sodium.crypto_secretstream_xchacha20poly1305_init_push(key);
       await file.appendFile(startOfRecording(header));
+      let uncheckedBytes = 0;
       for (let isLast = false; !isLast; ) {
         await this.#work.promise;
         this.#work = Promise.withResolvers();
         isLast = this.#hasEnded;
-        await file.appendFile(encryptFrames(state, this.#takeWaiting(), isLast));
+        const frames = encryptFrames(state, this.#takeWaiting(), isLast);
+        await file.appendFile(frames);
+        uncheckedBytes += frames.length;
+        if (isLast || uncheckedBytes < ALWAYS_WRITTEN_BYTES) continue;
+        uncheckedBytes = 0;
+        if (!(await hasRoomForLog(dirname(path))))
+          throw Object.assign(new Error("The disk is almost full"), { code: "ENOSPC" });
       }
       await file.datasync();
     } finally {

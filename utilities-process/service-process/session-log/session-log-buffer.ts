@@ -59,7 +59,7 @@ export class SessionLogBuffer {
       path: sessionLogPath(name),
       key: Buffer.from(secretKey, "base64"),
     });
-    // A full disk ends the recording at once, while the session goes on.
+    // A disk that runs full ends the recording at once, while the session goes on.
     this.#writer.finished.catch(() => this.end());
     for (const chunk of this.#bufferedChunks) void this.#writer.append(chunk);
     this.#clearBuffer();
@@ -82,7 +82,7 @@ export class SessionLogBuffer {
     } catch (error) {
       logger.exception("Failed to write a session log", error, this.logContext);
       const isDiskFull = hasCode(error, "ENOSPC", "EDQUOT");
-      failure = isDiskFull ? "The disk is full." : "The log could not be written.";
+      failure = isDiskFull ? "There is not enough free disk space." : "The log could not be written.";
     }
     // Also after a failure, since what has reached the disk can be read.
     this.#connection.delegate.onSessionLogFinishedWriting(failure);

@@ -110,6 +110,6 @@ test("a full disk ends the recording at once, and the session's output is not he
   const registry = new SessionLogRegistry();
   const recording = registry.register(connection);
   registry.keep(connection);
-  assert.equal(await finished.promise, "The disk is full.");
+  assert.equal(await finished.promise, "There is not enough free disk space.");
   assert.ok(megabytes(8).every((piece) => recording.append(piece) === undefined));
 });
