@@ -28,6 +28,7 @@ import {
 } from "#shared/state/history.ts";
 import { sync } from "#shared/state/sync.ts";
 import { setVaults } from "#shared/state/vaults.ts";
+import { pretendFreeSpace } from "#testing/free-disk-space.ts";
 import {
   appendRecording,
   entryOf,
@@ -97,6 +98,20 @@ test("session logs between the devices of a team", async (t) => {
       assert.deepEqual(reports, []);
     },
   );
+
+  await t.test("a long log waits until the disk has room for the service's copy, too", async (t) => {
+    const restore = pretendFreeSpace(t, 605);
+    await storeSession(ada, "short", output);
+    await storeSession(ada, "long", megabytes(10));
+    await Promise.all([passes(ada, 1), ada.ask(syncHistory, undefined)]);
+    assert.deepEqual(
+      ["short", "long"].map((label) => entryOf(ada, label)!.log_status),
+      ["UPLOAD_COMPLETE", "UPLOAD_FAILED"],
+    );
+    restore();
+    await upload(ada, "long");
+    assert.deepEqual(reports, []);
+  });
 
   await t.test("a damaged file is fetched again, and stays while the service is away", async () => {
     const localId = entryOf(bob, "two")!.local_id!;

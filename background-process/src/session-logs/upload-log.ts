@@ -1,3 +1,6 @@
+import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { ALWAYS_WRITTEN_BYTES, hasRoomForLog } from "#native/libvellmar/session-log-room.ts";
 import type { UserProfile } from "#shared/actions/account.ts";
 import type { LogRecord } from "#shared/cloud/logs.ts";
 import { hasCode } from "#shared/failure.ts";
@@ -5,6 +8,7 @@ import { measure, readInPieces } from "#shared/node/read-in-pieces.ts";
 import type { History } from "#shared/records/history.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
+import { findNamedService } from "../api/cloud-addresses.ts";
 import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import { SyncOptionsCryptor } from "../encryption/sync-options-cryptor.ts";
 import { uploadParts } from "./upload-parts.ts";
@@ -16,6 +20,7 @@ export async function uploadLog(facade: ApiFacade, profile: UserProfile, history
   const { id, local_id: localId, session_log_data, disconnectedAt } = history;
   if (!id || !localId || !session_log_data) return;
   const path = historyService.sessionLogPath(session_log_data.name);
+  if (disconnectedAt && !(await hasRoomForCopy(path))) return;
   const file = disconnectedAt && (await measure(readInPieces([path])).catch(ignoreMissingFile));
   if (!disconnectedAt) return historyService.removeSessionLogsByLocalIds([localId]);
   if (!file) {
@@ -39,6 +44,13 @@ export async function uploadLog(facade: ApiFacade, profile: UserProfile, history
   const deletedIds = deleted_logs.map((deleted) => deleted.id);
   await historyService.removeSessionLogsAfterSync(deletedIds, []);
   historyRepository.bulkDeleteLogSet(deletedIds);
+}
+
+/** The program's own service keeps its copy on the same disk. Until there is room for it, the log waits. */
+async function hasRoomForCopy(path: string): Promise<boolean> {
+  if (findNamedService()) return true;
+  const size = (await stat(path).catch(ignoreMissingFile))?.size ?? 0;
+  return size < ALWAYS_WRITTEN_BYTES || hasRoomForLog(dirname(path), size);
 }
 
 /** A session that ended before its recording was kept has no file. */
