@@ -371,7 +371,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       if (synchronize_key === false) await this.synchronization.userSettings.push({ synchronize_key });
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
-      await this.store.moveToNewAccount(storedId, isOwner === true);
+      await this.store.moveToNewAccount(storedId, answer.bulk_account.account.user_id!, isOwner === true);
       return this.settings.setDeprecatedLastSync(undefined);
     }
     await this.#clearData();

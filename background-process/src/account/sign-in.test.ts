@@ -119,6 +119,21 @@ for (const isFirst of [false, true]) {
         [false, 0],
       ],
     );
+
+    // Both know the host by now, but not its latest address.
+    for (const next of isFirst ? [own, shared] : []) {
+      const [host] = laptop.store.getHosts();
+      await laptop.store.setHost(host!.clone({ address: next.address }));
+      line.redirect(portOf(next));
+      line.cut();
+      await laptop.ask(login, { ...laptop.login, isReLogin: true });
+      await laptop.sync();
+      const { store } = await Teammate.signIn(t, next, ada.email);
+      assert.deepEqual(
+        store.getHosts().map(({ address }) => address),
+        [next.address],
+      );
+    }
   });
 }
 

@@ -275,6 +275,7 @@ export class RecordCollection {
       if (row.content) plain.content = undefined;
       if (row.edit) plain.edit = undefined;
       if (row.edited) plain.edited = undefined;
+      if (row.known) plain.known = undefined;
       for (const field of this.#secretFields) {
         if (!plain[field]) continue;
         const value = this.openValue(field, plain[field]);

@@ -1,3 +1,4 @@
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { CollectionName } from "./collections.ts";
 import { collectionNames, relationsOf, syncedCollectionNames } from "./collections.ts";
 import { editTimesOf } from "./edit-times.ts";
@@ -8,9 +9,10 @@ import type { StoredRow } from "./sync-model.ts";
 
 /**
  * Turns the records into new ones, for an account that has none of them: they lose the ids that a former account has
- * given them, and are sent with the next sync.
+ * given them, and are sent with the next sync. An account on another service may have had them before, and gets only what
+ * has changed since.
  */
-export function startAnew(collections: Collections, formerUserId: number): void {
+export function startAnew(collections: Collections, formerUserId: number, userId: number): void {
   for (const name of syncedCollectionNames) {
     const collection = collections[name];
     collection.forgetUnanswered();
@@ -33,13 +35,22 @@ export function startAnew(collections: Collections, formerUserId: number): void 
   for (const name of syncedCollectionNames)
     collections[name].modifySome(
       () => true,
-      (row) => ({
-        id: undefined,
-        updated_at: null,
-        status: "CREATE_FAILED",
-        edit: toFirstEdit(row, formerUserId),
-        edited: editTimesOf(row),
-      }),
+      (row) => {
+        const edited = editTimesOf(row);
+        const changes = { updated_at: null, edited, known: noteKnown(row, formerUserId) };
+        const known = row.known?.[userId];
+        if (!known) {
+          const edit = toFirstEdit(row, formerUserId);
+          return { ...changes, id: undefined, status: "CREATE_FAILED", edit };
+        }
+        const isChanged = edited.time > known.until;
+        return {
+          ...changes,
+          id: known.id,
+          status: isChanged ? "UPDATE_FAILED" : "SYNCHRONIZED",
+          edit: isChanged ? { ...startEdit(), isLost: true } : undefined,
+        };
+      },
     );
 }
 
@@ -49,6 +60,12 @@ export function startAnew(collections: Collections, formerUserId: number): void 
  */
 function toFirstEdit({ id, edit = startEdit() }: StoredRow, formerUserId: number): PendingEdit {
   return { ...edit, ...(id && { made_as: `${formerUserId}-${id}` }), wasPersonal: true };
+}
+
+/** Not what a team has: it becomes personal here, and must not come back to teammates as a move. */
+function noteKnown({ id, status, known, ...row }: StoredRow, userId: number): StoredRow["known"] {
+  const until = status === "SYNCHRONIZED" ? Date.now() : 0;
+  return { ...known, [userId]: id && vaultKeyOf(row) === null ? { id, until } : undefined };
 }
 
 function toLocal(

@@ -204,10 +204,10 @@ export class Store<SyncApiService = unknown> extends RecordStore {
    * Keeps the user's own records for a new account. What a team has shared stays with the team, but one that the user
    * has owned has ended with the former account: the next sync finds its vaults gone and makes the records personal.
    */
-  async moveToNewAccount(formerUserId: number, ownedTeam: boolean): Promise<void> {
+  async moveToNewAccount(formerUserId: number, userId: number, ownedTeam: boolean): Promise<void> {
     if (!ownedTeam) await this.removeSharedLocalData();
     await this.change(() => {
-      startAnew(this.collections, formerUserId);
+      startAnew(this.collections, formerUserId, userId);
       this.historyRepository.startAnew(ownedTeam);
     });
   }
