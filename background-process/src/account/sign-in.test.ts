@@ -101,7 +101,10 @@ for (const isFirst of [false, true]) {
     line.redirect(portOf(shared));
     line.cut();
 
-    await ada.ask(emailSignUp, { email: ada.email, password });
+    // The service fails once the account is made.
+    shared.answerNext("setKeyPair", 500);
+    await assert.rejects(ada.ask(emailSignUp, { email: ada.email, password }));
+    await ada.ask(login, { ...ada.login, isReLogin: true });
     await ada.sync();
     setDeviceToken(laptop.store.databaseMetadataRepository.getDeviceToken());
     await assert.rejects(laptop.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
@@ -122,12 +125,12 @@ for (const isFirst of [false, true]) {
 
     // Both know the host by now, but not its latest address.
     for (const next of isFirst ? [own, shared] : []) {
-      const [host] = laptop.store.getHosts();
-      await laptop.store.setHost(host!.clone({ address: next.address }));
+      const [host] = ada.store.getHosts();
+      await ada.store.setHost(host!.clone({ address: next.address }));
       line.redirect(portOf(next));
       line.cut();
-      await laptop.ask(login, { ...laptop.login, isReLogin: true });
-      await laptop.sync();
+      await ada.ask(login, { ...ada.login, isReLogin: true });
+      await ada.sync();
       const { store } = await Teammate.signIn(t, next, ada.email);
       assert.deepEqual(
         store.getHosts().map(({ address }) => address),

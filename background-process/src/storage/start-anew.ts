@@ -64,8 +64,10 @@ function toFirstEdit({ id, edit = startEdit() }: StoredRow, formerUserId: number
 
 /** Not what a team has: it becomes personal here, and must not come back to teammates as a move. */
 function noteKnown({ id, status, known, ...row }: StoredRow, userId: number): StoredRow["known"] {
+  // The log-in has failed before, after the record had lost its id.
+  if (!id) return known;
   const until = status === "SYNCHRONIZED" ? Date.now() : 0;
-  return { ...known, [userId]: id && vaultKeyOf(row) === null ? { id, until } : undefined };
+  return { ...known, [userId]: vaultKeyOf(row) === null ? { id, until } : undefined };
 }
 
 function toLocal(
