@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { CredentialsMode } from "#shared/records/credentials-mode.ts";
 import type { GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { Identity, type IdentityFields } from "#shared/records/identity.ts";
@@ -205,6 +206,57 @@ test(
     await answer(page, "The server hasn't accepted the password.", user.password);
     await untilConnected(page);
     while ((await savedPassword()) !== user.password) await page.waitForTimeout(50);
+  },
+);
+
+test(
+  "a viewer saves the login for a team's host for themselves, and is asked no second time",
+  needsRoot("to make a user"),
+  async (t) => {
+    const [gateway, user] = [makeTestUser(t), makeTestUser(t)];
+    const teamKey = makeSshKey(t, "ed25519", "-N", "team secret");
+    const sshd = await startSshd(t);
+    const page = await (await startProgram(t)).window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    await dispatchAll(page, teamActions({ Team: "Member" }));
+    await trustServer(page, sshd);
+    const save = (label: string, credentials_mode: CredentialsMode, settings: object) =>
+      saveRecord<HostFields>(page, "SAVE_HOST", {
+        host: hostAt(sshd.port, "", {
+          label,
+          credentials_mode,
+          ssh_config: { port: sshd.port, ...settings } as never,
+          ...placedIn(1),
+        }),
+      });
+    const login = { username: gateway.name, password: gateway.password, is_visible: false };
+    const hop = await save("Gate", "credentials_sharing", { identity: login });
+    const host = await save("Inner", "no_credentials_sharing", { host_chain: { hosts_chain: [hop] } });
+    await openHosts(page, host);
+    // The user name is that of the host itself, though its jump host is dialled first.
+    await connectionFlow(page).getByTitle("Inner", { exact: true }).waitFor();
+    await answer(page, "Who do you want to log in as?", user.name);
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    await page.waitForFunction(() =>
+      storeForUi.store
+        .getState()
+        .entities.hosts.some(({ ssh_config }) => ssh_config?.identity?.is_shared === false),
+    );
+    const { username, password } = (await storedRecord(page, "hosts", host)).ssh_config!.identity!;
+    assert.deepEqual([username, password], [user.name, user.password]);
+    await openHosts(page, host);
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await untilConnected(page);
+
+    const place = placedIn(1);
+    const entity = new SshKey({ label: "Team key", private_key: teamKey.privateKey, ...place });
+    const ssh_key = await saveRecord<SshKeyFields>(page, "SET_SSHKEY", { entity });
+    const crew = { label: "Crew", is_visible: true, username: user.name, ssh_key: ssh_key as SshKey };
+    const identity = await saveRecord(page, "SET_IDENTITY", new Identity({ ...crew, ...place }));
+    await openHosts(page, await save("Shared", "credentials_sharing", { identity }));
+    await connectionFlow(page).getByText("Please enter passphrase for key").waitFor();
+    await connectionFlow(page).getByRole("button", { name: "Continue", exact: true }).waitFor();
   },
 );
 

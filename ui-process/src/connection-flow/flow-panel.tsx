@@ -1,9 +1,12 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { useSelector } from "react-redux";
+import type { Connection } from "#shared/connecting/connection.ts";
 import { COMPACT_FLOW_WIDTH } from "#shared/connecting/constants.ts";
 import { getHostKeyloomMode } from "#shared/connecting/keyloom-contexts.ts";
 import type { Host } from "#shared/records/host.ts";
+import { isIdentityEditable } from "#shared/records/identity-editable.ts";
 import { type KeyloomConnectionContext, resolveKeyloomContext } from "#shared/records/keyloom-context.ts";
+import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { hasOpenedDialogsSelector } from "#shared/state/dialogs.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import { keyloomUsernameSelector } from "#shared/state/keyloom.ts";
@@ -102,7 +105,7 @@ export function FlowPanel({
   const isFailed = flow.isConnectionError || isForcedError;
   const isPanelShown = isShowLogs || isFailed;
   const hasHost = connection.protocol !== "serial" && connection.protocol !== "local";
-  const canSaveToHost = useCanSaveTo(activeConnection.host) && hostEditing !== "nowhere";
+  const canSaveToHost = useCanSaveTo(activeConnection) && hostEditing !== "nowhere";
   const isDialogOpen = useSelectorWithWindowId(hasOpenedDialogsSelector);
 
   const { startOver, editHost, ...editing } = useHostEditing({
@@ -142,7 +145,8 @@ export function FlowPanel({
             <div ref={sizeObserverRef} className={classes.column}>
               <ConnectionFlowHeader
                 connection={activeConnection}
-                hostChainCount={connection.host.getHostChainCount()}
+                // A question from before the first hop is about the host itself.
+                hostChainCount={isPageShown && hops.length === 0 ? 0 : connection.host.getHostChainCount()}
                 currentChainIndex={hops.length}
                 isLogsSwitchVisible={connection.protocol !== "serial" && logs.length > 0}
                 isShowLogs={isShowLogs}
@@ -205,10 +209,13 @@ export function FlowPanel({
   );
 }
 
-const useCanSaveTo = (host: Host): boolean =>
+/** Whether credentials can be saved for this host. Those of their own, a viewer can add to the settings that it has. */
+const useCanSaveTo = ({ host, protocol }: Connection): boolean =>
   useSelector((state: RootState) => {
     const stored = hostByIdSelector(state, host.local_id);
-    return stored !== undefined && canEditVaultDataSelector(state, stored);
+    if (!stored || canEditVaultDataSelector(state, stored)) return stored !== undefined;
+    const name = getAllowedConfigName(protocol);
+    return name !== null && stored[name] !== null && isIdentityEditable(stored, true);
   });
 
 /** Opens the site on which the user sets their identity up, if the host needs one that they lack. */

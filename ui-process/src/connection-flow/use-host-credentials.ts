@@ -2,12 +2,14 @@ import { useSelector, useStore } from "react-redux";
 import { saveHost, setIdentity } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
-import type { Host } from "#shared/records/host.ts";
+import { Host } from "#shared/records/host.ts";
 import { getAllowedConfigName } from "#shared/records/protocols.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { maybeApplySharingMode } from "#shared/vaults/credentials-placement.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
+import { withOwnCredentials } from "../forms/saving/own-credentials.ts";
 import type { FlowPageProps } from "./page-props.ts";
 import { type Credentials, identityWith, ownIdentityOf, withCredentials } from "./with-credentials.ts";
 
@@ -36,8 +38,13 @@ export function useHostCredentials({
     if (identity?.is_visible) {
       await dispatchRequest(runner, setIdentity, identityWith(identity, credentials));
     } else {
-      const changed = withCredentials(storedHost.clone(changes), protocol, credentials);
-      await dispatchRequest(runner, saveHost, { host: withPortOf(connection, changed) });
+      const changed = withPortOf(
+        connection,
+        withCredentials(storedHost.clone(changes), protocol, credentials),
+      );
+      const isEditable = canEditVaultDataSelector(getState(), storedHost);
+      const savable = isEditable ? changed : withOwnCredentials(storedHost, changed);
+      if (savable) await dispatchRequest(runner, saveHost, { host: new Host(savable) });
     }
   };
 

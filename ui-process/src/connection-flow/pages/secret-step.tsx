@@ -1,8 +1,10 @@
 import { useEffect } from "react";
-import { useDispatch } from "react-redux";
+import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { setSshKey } from "#shared/actions/entities.ts";
 import { dispatchRequest } from "#shared/actions/requests.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
+import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { extractVaultConfig } from "#shared/vaults/vault-record.ts";
 import { useWorkflows } from "../../base/window/common-providers.tsx";
 import { InputField } from "../../kit/forms/input-field.tsx";
@@ -31,7 +33,8 @@ export function PassphraseStep(props: PassphraseStepProps) {
   const key = prompt === undefined ? ownKey : undefined;
   const { use } = useHostCredentials(props);
   const ownIdentity = ownIdentityOf(connection.host, connection.protocol);
-  const ableToSave = Boolean(key && (ownIdentity?.is_visible || !isSaveToggleDisabled));
+  const isKeyEditable = useSelector((state: RootState) => canEditVaultDataSelector(state, key));
+  const ableToSave = isKeyEditable && Boolean(ownIdentity?.is_visible || !isSaveToggleDisabled);
 
   const choice = useSaveChoice((isSaved) => {
     // The remembered choice counts only where the button says "Save".
