@@ -38,6 +38,12 @@ test("where renaming follows links, one gives way without its target, and comes 
   assert.deepEqual(readTree(folder), exchanged);
   await assert.rejects(sftp.renameOver(made!, aside!), { message: "No such file" });
   assert.deepEqual(readTree(folder), exchanged);
+
+  const circle = temporaryFolder(t);
+  writeTree(circle, { a: "-> b", b: "-> a", "new a": "a", "new b": "b" });
+  const replace = (name: string) => sftp.renameOver(join(circle, `new ${name}`), join(circle, name));
+  await Promise.all([replace("a"), replace("b")]);
+  assert.deepEqual(readTree(circle), { a: "a", b: "b" });
 });
 
 test("a relative link that leads up to the root keeps its text, also where a server gives another one", async (t) => {

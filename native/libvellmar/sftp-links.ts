@@ -6,7 +6,6 @@ import { temporaryName } from "#shared/temporary-name.ts";
 import {
   attributesOf,
   CONNECTION_LOST,
-  NO_SUCH_FILE,
   PERMISSION_DENIED,
   type SftpEntry,
   SftpError,
@@ -252,14 +251,14 @@ export class SftpLinks {
 
   /**
    * The text of a link in whose place the server would rename what it leads to. With `orMayBe`, also that of one which
-   * leads nowhere yet: the next file of a copy may be what it leads to.
+   * leads nowhere yet, or in a circle: the next file of a copy may be what it leads to.
    */
   async #findFollowed(path: string, { orMayBe = false } = {}): Promise<string | undefined> {
     const [leadsNowhere, attrs, target] = await Promise.all([
       orMayBe &&
         sftpAnswer<unknown>((answer) => this.#sftp.stat(path, answer as never)).then(
           () => false,
-          (error) => hasStatus(error, NO_SUCH_FILE),
+          () => true,
         ),
       this.#describeByServer(path).catch(() => undefined),
       this.find(path),
