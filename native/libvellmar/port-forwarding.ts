@@ -96,9 +96,16 @@ async function listen(
 ): Promise<Forward> {
   if (bindAddress.toLowerCase() === "localhost") {
     const forward = await listen({ bindAddress: "127.0.0.1", port }, serve);
-    // Some programs only try the first address that the name stands for. Not every machine has this one.
-    const other = await listen({ bindAddress: "::1", port: forward.bindPort }, serve).catch(() => undefined);
-    void forward.closed.then(() => other?.close());
+    try {
+      // Some programs only try the first address that the name stands for.
+      const other = await listen({ bindAddress: "::1", port: forward.bindPort }, serve);
+      void forward.closed.then(() => other.close());
+    } catch (error) {
+      if (!isWithoutAddress((error as Error).cause)) {
+        forward.close();
+        throw error;
+      }
+    }
     return forward;
   }
   const sockets = new Set<Socket>();
@@ -123,15 +130,19 @@ async function listen(
   };
 }
 
+/** Not every machine has IPv6. */
+const isWithoutAddress = (error: unknown): boolean =>
+  ["EADDRNOTAVAIL", "EAFNOSUPPORT"].includes((error as NodeJS.ErrnoException).code ?? "");
+
 function startListening(server: Server, port: number, address: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    server.once("error", ({ code, message }: NodeJS.ErrnoException) => {
+    server.once("error", (error: NodeJS.ErrnoException) => {
       const reasons: Record<string, string> = {
         EADDRINUSE: `Port ${port} is already in use`,
         EACCES: `Port ${port} needs the rights of an administrator`,
         EADDRNOTAVAIL: `This machine does not have the address ${address}`,
       };
-      reject(new Error(reasons[code ?? ""] ?? message));
+      reject(new Error(reasons[error.code ?? ""] ?? error.message, { cause: error }));
     });
     server.listen({ port, host: address === "*" ? undefined : address }, resolve);
   });

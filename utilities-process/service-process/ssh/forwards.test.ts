@@ -185,18 +185,32 @@ test("a forward that cannot start reports why; one whose target is unreachable c
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
   const taken = await startDownloads(t);
+  // Another program may have only the second address of "localhost".
+  const takenAtSecond: number[] = [];
+  if (loopbackAddresses.includes("::1")) {
+    const other = createServer().listen(0, "::1");
+    await once(other, "listening");
+    t.after(() => other.close());
+    takenAtSecond.push((other.address() as AddressInfo).port);
+  }
+  const isTaken = /^error: Port \d+ is already in use/;
   const rules: [PortForwarding, RegExp][] = [
-    [{ type: "local", port: taken, host: "127.0.0.1", hostPort: 1 }, /^error: Port \d+ is already in use/],
+    [{ type: "local", port: taken, host: "127.0.0.1", hostPort: 1 }, isTaken],
     [{ type: "remote", port: taken, host: "127.0.0.1", hostPort: 1 }, /^error: The server can not listen/],
+    ...takenAtSecond.map((port): (typeof rules)[number] => [
+      { type: "local", bindAddress: "localhost", port, host: "127.0.0.1", hostPort: 1 },
+      isTaken,
+    ]),
     [{ type: "sideways" as "local", port: 0 }, /^error: Unsupported type of port forwarding: sideways/],
   ];
   for (const [rule, end] of rules) {
     const { connection, ends } = testConnection(t, host);
     const { handle, done } = await open(provider, connection, rule);
-    await done;
     assert.equal(handle, undefined);
+    await done;
     assert.equal(ends.length, 1);
     assert.match(ends[0]!, end);
+    if (rule.bindAddress) await untilNobodyListens(rule.port);
   }
 
   const { connection } = testConnection(t, host);
