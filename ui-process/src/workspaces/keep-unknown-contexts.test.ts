@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { keepUnknownContexts } from "./keep-unknown-contexts.ts";
@@ -23,4 +24,9 @@ test("saving a workspace keeps the directory of a terminal that cannot report it
   assert.equal(directoryAfterSaving({ startupContextRestorationState: "restoring", cwd: "/" }), "/srv");
   assert.equal(directoryAfterSaving({ startupContextRestorationState: "canceled" }), "/srv");
   assert.equal(directoryAfterSaving({ startupContextRestorationState: "restored", cwd: "/home/a" }), null);
+  // After a reconnect, only the directory is restored, but the command is still the template's.
+  const lastCommand = (command: string) => ({ cwd: "/srv", activeCommand: { command, exitCode: 0 } });
+  assert.equal(directoryAfterSaving(lastCommand("cd /srv")), "/srv");
+  assert.equal(directoryAfterSaving(lastCommand(lastLineOfIntegration)), "/srv");
+  assert.equal(directoryAfterSaving(lastCommand("ls")), null);
 });
