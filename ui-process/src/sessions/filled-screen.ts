@@ -23,7 +23,7 @@ const endOfQuestion = /[?:.)\]]$/;
 /** Such as "[Y/n]", "[yn]?", "(yes/no/[fingerprint])?" and "(Y/I/N/O/D/Z) [default=N] ?". */
 const yesOrNo = /[([]((?:(?:\p{L}|yes)\/(?:\p{L}\/)*|y)no?\b[\p{L}/]*)[^(]*[)\]]\s*[?:]?$/iu;
 /** These ask for yes or no without saying so, `rm` for each write-protected file, too. */
-const asksAboutFile = /^(?:(?:rm|cp|mv|ln)\s?:|override|remove)\s.*\?$/;
+const asksAboutFile = /^(?:(?:rm|cp|mv|ln)\s?:|override|remove(?!\s(?:which|what)\b))\s.*\?$/;
 /** Where the key is not shown, the shell's prompt follows in the same line. */
 const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%>❯]*$/i;
 
@@ -34,7 +34,7 @@ const asksForUser = /^Username for '.*':$/;
 const withSlashes = (question: string): string =>
   question
     .replace(/[[(]y[\])]es\W+[[(]n[\])]o\b.*/i, "(yes/no)")
-    .replace(/(?<=[?\]] )\((\p{L}|yes)\)/iu, "($1/n)")
+    .replace(/(?<=[?\]] )\(([ynj]|yes)\)/i, "($1/n)")
     .replace(/(?<=[[(/|])\[(\w+)\]/g, "$1")
     .replace(/(?<=[[(]\w+)(?:\s*[|,]\s*|\s+or\s+)(?=\w)/g, "/");
 
@@ -46,8 +46,7 @@ function isWrongAnswer(line: string, question: string): boolean {
     ? "yn"
     : yesOrNo.exec(withSlashes(question))?.[1]?.toLowerCase();
   const answer = line.trim().toLowerCase();
-  if (waitsForEnter.test(question)) return answer !== "";
-  if (asksForUser.test(question)) return /[\s/]/.test(answer);
+  if (waitsForEnter.test(question) || asksForUser.test(question)) return answer !== "";
   // In other languages, "y" answers "[J/n]", too, and "j" the questions of `rm`.
   if (offered === undefined || /^(?:\p{L}?|yes)$/u.test(answer)) return false;
   if (offered.split("/").includes(answer)) return false;
@@ -57,8 +56,16 @@ function isWrongAnswer(line: string, question: string): boolean {
 /** Prompts end in a sign or a single blank. The number before an empty line in an editor does so, too. */
 const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 
+/** In these commands, another shell may wait at its prompt, of which nothing is reported. */
+const holdsShell =
+  /(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
+
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
-export function mayBegin({ line, isFullScreen, isOnText }: ScreenState, firstLine: string): boolean {
+export function mayBegin(
+  { line, isFullScreen, isOnText, runningCommand }: ScreenState & { runningCommand?: string | undefined },
+  firstLine: string,
+): boolean {
+  if (runningCommand !== undefined && !holdsShell.test(runningCommand)) return false;
   const prompt = promptOf(line);
   if (asksForSecret(prompt) || isWrongAnswer(firstLine, prompt)) return false;
   return !isFullScreen || (!isOnText && prompt !== PAGER_PROMPT && endOfAnyPrompt.test(line));

@@ -346,7 +346,6 @@ test("a script answers a question for yes or no or for Enter, but leaves it to t
       ["Möchten Sie fortfahren? [J/n] ", "y"],
       ["Overwrite notes (yes/no/skip)? ", "skip"],
       ["rm: Datei 'notes' entfernen? ", "j"],
-      ["Username for 'https://example.org': ", "ada"],
       ["Proceed with operation (y|n)? ", "y"],
       ["Proceed ([y]/n)? ", "yes"],
       ["Proceed (y/[n])? ", "y"],
@@ -495,9 +494,15 @@ test("a script waits while an editor fills the screen, and goes on in a shell th
   }
 });
 
-test("a script that waits for a prompt leaves what else is there to the user, and begins at any prompt at once", async (t) => {
+test("a script that needs a prompt begins at any one at once, and never where something else is for some seconds", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
-  const cases: [shows: string, isPrompt: boolean, isFullScreen: boolean, isOnText?: true][] = [
+  const cases: [
+    shows: string,
+    isPrompt: boolean,
+    isFullScreen: boolean,
+    isOnText?: boolean,
+    runningCommand?: string,
+  ][] = [
     ["$ ", true, false],
     ["~ git:(main) ", true, false],
     ["$ ", true, true],
@@ -505,6 +510,9 @@ test("a script that waits for a prompt leaves what else is there to the user, an
     ["ada 12:01 ", true, true],
     ["[sudo] password for ada: ", false, false],
     ["Continue? [Y/n] ", false, false],
+    ["Username for 'https://example.org': ", false, false],
+    ["Sort order? (a) ", true, false],
+    ["remove which folder? ", true, false],
     ["Continue? [Y/n] ", false, true],
     ["", false, true],
     ["", false, true, true],
@@ -513,20 +521,57 @@ test("a script that waits for a prompt leaves what else is there to the user, an
     ["costs", false, true],
     [":", false, true],
     ["F9Kill  F10Quit  ", false, true],
+    ["<div>", false, true, false, "nano page.html"],
+    ["Press ENTER or type command to continue", false, false, false, "sudo vim notes"],
+    ["ada@web:~$ ", true, false, false, "TERM=xterm ssh web"],
+    ["# ", true, false, false, "sudo -u ada -i"],
+    ["$ ", true, true, false, "/usr/bin/tmux attach"],
   ];
-  for (const [line, isPrompt, isFullScreen, isOnText = false] of cases) {
-    const state = { ...atPrompt(line, isFullScreen), isOnText };
-    const { typing, sent } = typeAtScreen(() => ({ ...state }));
+  for (const [line, isPrompt, isFullScreen, isOnText = false, runningCommand] of cases) {
+    const state = { ...atPrompt(line, isFullScreen), isOnText, runningCommand };
+    const onCutOff = t.mock.fn();
+    const { typing, sent } = typeAtScreen(() => ({ ...state }), "bash", onCutOff);
     typing.run("uptime\n", { waitsForPrompt: true });
     await pass(t, 50);
-    if (!isPrompt) {
-      await pass(t, 60_000, 100);
-      assert.deepEqual(sent, [], line);
-      Object.assign(state, atPrompt("$ "));
-      await pass(t, 1000);
-    }
-    assert.deepEqual(sent, ["uptime\r"], line);
+    assert.deepEqual(sent.splice(0), isPrompt ? ["uptime\r"] : [], line);
+    await pass(t, 6000, 100);
+    Object.assign(state, atPrompt("$ "), { runningCommand: undefined });
+    await pass(t, 1000);
+    assert.deepEqual([sent, onCutOff.mock.callCount()], [[], isPrompt ? 0 : 1], line);
+    // The terminal is free for the next one.
+    typing.stop();
   }
+});
+
+test("a script that waits for a prompt is dropped alone, or when the user types there", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const state = atPrompt("$ ");
+  const onCutOff = t.mock.fn();
+  const { typing, output, sent } = typeAtScreen(() => ({ ...state }), "bash", onCutOff);
+  typing.run("vim notes\nls");
+  await pass(t, 50);
+  Object.assign(state, { line: "", isFullScreen: true, isOnText: true });
+  output.emit("vim notes\r\n\x1b[?2004l\x1b[?1049h\x1b[?2004h");
+  typing.run("git checkout .", { waitsForPrompt: true });
+  await pass(t, 6000, 100);
+  assert.equal(onCutOff.mock.callCount(), 1);
+  Object.assign(state, atPrompt("$ "));
+  output.emit("\x1b[?1049l\x1b[?2004l\x1b[?2004h$ ");
+  await pass(t, 1000);
+  assert.deepEqual(sent.splice(0), ["vim notes\r", "ls\r"]);
+  output.emit("ls\r\n\x1b[?2004l\x1b[?2004h$ ");
+  await pass(t, 1000);
+
+  Object.assign(state, { line: "", isFullScreen: true, isOnText: true });
+  typing.run("git checkout .", { waitsForPrompt: true });
+  await pass(t, 600);
+  typing.noteTyping("ZZ");
+  Object.assign(state, atPrompt("$ "));
+  await pass(t, 6000, 100);
+  assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 2]);
+  typing.run("make\n", { waitsForPrompt: true });
+  await pass(t, 50);
+  assert.deepEqual(sent, ["make\r"]);
 });
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {

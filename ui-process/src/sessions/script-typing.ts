@@ -5,7 +5,10 @@ import { FilledScreen, mayBegin, type ScreenState } from "./filled-screen.ts";
 import { BUSYBOX_AFTER_PROMPT, LineReader, type ReaderState } from "./line-reader.ts";
 import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 
-type ShownState = ScreenState & Pick<ReaderState, "takesMarks">;
+interface ShownState extends ScreenState, Pick<ReaderState, "takesMarks"> {
+  /** As the shell reports it; undefined at its prompt, and where nothing is reported. */
+  runningCommand?: string | undefined;
+}
 
 interface ScriptTarget {
   /** Returns false for a text that has not gone to the shell. */
@@ -25,6 +28,9 @@ interface ScriptTarget {
 
 const NO_CONTROL = "you can't type in this terminal now.";
 const USER_IS_TYPING = "you had begun to type there.";
+const NO_PROMPT = "there was no prompt to begin at.";
+/** Whoever comes to a terminal later does not expect a script to begin there. */
+const LONGEST_WAIT_MS = 5000;
 /** A host that takes longer to name its shell may not answer at all. */
 const LONGEST_ANSWER_MS = 2000;
 /** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
@@ -88,23 +94,33 @@ export class ScriptTyping {
   #reader: LineReader | undefined;
   /** Only what the user types while a script runs is their own: it begins where they want it to, also behind "sudo". */
   readonly #begunLine = new BegunLine();
+  /** Of the script that waits for a prompt before it begins. */
+  #waiting: AbortSignal | undefined;
 
   constructor(target: ScriptTarget) {
     this.#target = target;
   }
 
-  /** A script begins where the user wants it to. In terminals that they are not looking at, it waits for a prompt. */
+  /** A script begins where the user wants it to. In terminals that they are not looking at, it needs a prompt soon. */
   run(script: string, { waitsForPrompt = false } = {}): void {
     if (!waitsForPrompt && !this.#last && !needsPrompt(script)) {
       if (!this.#target.send(`${script.trimEnd()}\r`)) this.#target.onCutOff(NO_CONTROL);
       return;
     }
-    const { signal } = this.#stop;
+    const late = new AbortController();
+    const signal = AbortSignal.any([this.#stop.signal, late.signal]);
+    const giveUp = () => {
+      if (signal.aborted) return;
+      late.abort();
+      this.#target.onCutOff(NO_PROMPT);
+    };
+    const waitLimit = waitsForPrompt ? setTimeout(giveUp, LONGEST_WAIT_MS) : undefined;
     const text = needsPrompt(script) ? script : script.trimEnd();
     const typing = Promise.resolve(this.#last)
-      .then(() => this.#type(text, signal, waitsForPrompt))
+      .then(() => this.#type(text, signal, waitLimit))
       .catch((error) => logger.exception("A script could not be typed", error))
       .finally(() => {
+        clearTimeout(waitLimit);
         if (this.#last === typing) this.#end();
       });
     this.#last = typing;
@@ -112,6 +128,8 @@ export class ScriptTyping {
 
   /** Call this when the user types. */
   noteTyping(keys: string): void {
+    // An editor that they leave now does not make way for the script.
+    if (this.#waiting?.aborted === false) this.cutOff(USER_IS_TYPING);
     if (!this.#last) return;
     this.#screen?.noteTyping();
     this.#begunLine.take(keys, this.#reader?.isForSecret);
@@ -138,11 +156,11 @@ export class ScriptTyping {
   }
 
   #end(): void {
-    this.#last = this.#screen = this.#reader = undefined;
+    this.#last = this.#screen = this.#reader = this.#waiting = undefined;
     this.#begunLine.clear();
   }
 
-  async #type(script: string, signal: AbortSignal, waitsForPrompt: boolean): Promise<void> {
+  async #type(script: string, signal: AbortSignal, waitLimit?: ReturnType<typeof setTimeout>): Promise<void> {
     if (signal.aborted) return;
     const target = this.#target;
     await target.untilFree();
@@ -150,11 +168,13 @@ export class ScriptTyping {
     if (signal.aborted) return;
     const lines = readLines(script);
     let state = await target.readState();
-    while (waitsForPrompt && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
+    this.#waiting = signal;
+    while (waitLimit && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
       await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
       state = await target.readState();
     }
     if (signal.aborted) return;
+    this.#waiting = undefined;
     const isBusyBox = shell === "ash" || state.line.endsWith(BUSYBOX_AFTER_PROMPT);
     // A Telnet or serial line does not tell what is at its end, but only shells ask for these, or end their prompts so.
     const isDevice = shell === undefined && !state.takesMarks && !isBusyBox && !/\$\s*$/.test(state.line);
@@ -187,11 +207,12 @@ export class ScriptTyping {
       // The script begins where the user wants it to, whatever the prompt looks like.
       const isForTabs = at > 0 && block.some(({ text }) => text.includes("\t"));
       await this.#untilRead(reader, screen, {
-        next: at > 0 || waitsForPrompt ? block[0]!.text : "",
+        next: at > 0 || waitLimit ? block[0]!.text : "",
         isForTabs,
         signal,
       });
       if (signal.aborted) break;
+      clearTimeout(waitLimit);
       const typed = (reader.takesMarks ? block : block.slice(0, 1)).map((line) => typing.type(line, reader));
       // Other shells show the tabs themselves.
       const isShownAsTyped = reader.isFish || reader.isBusyBox;

@@ -138,7 +138,7 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, behind a question there, but not in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, but not at a question there, nor in somebody else's terminal or a replay",
     async () => {
       await page.keyboard.type(`printf 'Pass%s: ' word; read -r word\n`);
       await untilTerminalSays(page, "Password:");
@@ -150,8 +150,10 @@ test("local terminals are the user's own", async (t) => {
         );
         await untilConnected(page);
       }
-      const { told, sent, sentLater } = await page.evaluate(async () => {
+      const { told, sent, reason } = await page.evaluate(async () => {
         const mediators = [...singletonsForUi.mediatorPool.values()];
+        await Promise.all(mediators.map((mediator) => mediator.untilSetUp()));
+        const cutOff = new Promise<string>((resolve) => mediators[0]!.onScriptCutOff.subscribe(resolve));
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
           mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
@@ -179,18 +181,11 @@ test("local terminals are the user's own", async (t) => {
           meta: { scope: "local" },
         });
         await Promise.race([animation.toPromise(), new Promise((resolve) => setTimeout(resolve, 60_000))]);
-        const untilRunIn = async (index: number) => {
-          while (!sent[index]!.includes("ran")) await new Promise((resolve) => setTimeout(resolve, 50));
-        };
-        await untilRunIn(3);
-        const sentBefore = [...sent];
-        mediators[0]!.terminalApi.type("secret\r");
-        await untilRunIn(0);
-        return { told, sent: sentBefore, sentLater: sent[0] };
+        return { told, reason: await cutOff, sent };
       });
       const line = "echo ran $((6*7))\r";
       assert.deepEqual(sent, ["", "", "", line, line]);
-      assert.equal(sentLater, `secret\r${line}`);
+      assert.equal(reason, "there was no prompt to begin at.");
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

@@ -549,6 +549,7 @@ export class TerminalMediator {
       // Mosh shows editors and pagers without the sequence by which a program takes the whole screen.
       isFullScreen: screen.isFullScreen || this.#connection?.protocol === "mosh",
       takesMarks: terminal.modes.bracketedPasteMode,
+      runningCommand: this.terminalApi.shellIntegrationBridgeAddon.runningCommand,
       line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
     };
   }

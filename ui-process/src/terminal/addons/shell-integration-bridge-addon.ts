@@ -59,6 +59,7 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   /** From now on, only reports with this secret count. Any other may be a text that the shell's programs have printed. */
   expectReports(secret: string): void {
     this.#reportSecret = secret;
+    this.#interpreter.forgetCommand();
     this.#endReplay();
     this.#replayInterpreter = undefined;
   }
@@ -66,6 +67,11 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   /** Call this with what is sent to the shell past the emulator. */
   takeInput(data: string): void {
     this.#interpreter.takeInput(data);
+  }
+
+  /** What the shell runs now; undefined at its prompt, and for a shell that reports nothing. */
+  get runningCommand(): string | undefined {
+    return this.#interpreter.runningCommand;
   }
 
   /** Whether the shell waits at its prompt, as opposed to running a program. */

@@ -52,6 +52,7 @@ export class ShellIntegrationInterpreter {
   #end: Place | undefined;
   #lastPrompt: ShellPrompt | undefined;
   #lastCommand: CommandStart | undefined;
+  #runningCommand: string | undefined;
   /** A line is being typed: the prompt is the shell's latest output. */
   #isEditing = false;
 
@@ -81,9 +82,13 @@ export class ShellIntegrationInterpreter {
       started: (cmd: string) => {
         this.#isEditing = false;
         this.#lastCommand = { cmd, position: this.#cursor };
+        this.#runningCommand = cmd;
         this.onCommandStarted.emit(this.#lastCommand);
       },
-      exited: (exitCode: string) => this.onCommandExited.emit({ ...this.#lastCommand, exitCode }),
+      exited: (exitCode: string) => {
+        this.#runningCommand = undefined;
+        this.onCommandExited.emit({ ...this.#lastCommand, exitCode });
+      },
     },
   };
 
@@ -102,6 +107,15 @@ export class ShellIntegrationInterpreter {
       listeners.dispose();
       this.#terminal = undefined;
     };
+  }
+
+  get runningCommand(): string | undefined {
+    return this.#runningCommand;
+  }
+
+  /** Call this when another shell takes the place of the one that ran it. */
+  forgetCommand(): void {
+    this.#runningCommand = undefined;
   }
 
   /** Call this with what is sent to the shell past the emulator. */
