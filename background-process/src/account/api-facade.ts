@@ -371,8 +371,11 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       if (synchronize_key === false) await this.synchronization.userSettings.push({ synchronize_key });
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
-      await this.store.moveToNewAccount(storedId, answer.bulk_account.account.user_id!, isOwner === true);
-      return this.settings.setDeprecatedLastSync(undefined);
+      const { user_id: userId } = answer.bulk_account.account;
+      await this.store.moveToNewAccount(storedId, userId, isOwner === true);
+      await this.settings.setDeprecatedLastSync(undefined);
+      // Also if the rest of the log-in fails, and the user goes back.
+      return this.settings.setDeprecatedUserId(userId);
     }
     await this.#clearData();
     await this.settings.clearData();

@@ -89,6 +89,12 @@ for (const isFirst of [false, true]) {
     const service = { ...own, address: `http://127.0.0.1:${line.port}` };
     const ada = await Teammate.signUp(t, service, "ada");
     const laptop = await Teammate.signIn(t, service, ada.email);
+    const comeTo = async (next: { address: string }) => {
+      line.redirect(portOf(next));
+      line.cut();
+      await ada.ask(login, { ...ada.login, isReLogin: true });
+      await ada.sync();
+    };
     await ada.ask(toggleSyncKeysAndIdentities, false);
     await ada.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
     await ada.store.setHost(makeHost("host"));
@@ -101,11 +107,10 @@ for (const isFirst of [false, true]) {
     line.redirect(portOf(shared));
     line.cut();
 
-    // The service fails once the account is made.
+    // The service fails once the account is made, and the user goes back for a while.
     shared.answerNext("setKeyPair", 500);
     await assert.rejects(ada.ask(emailSignUp, { email: ada.email, password }));
-    await ada.ask(login, { ...ada.login, isReLogin: true });
-    await ada.sync();
+    for (const next of isFirst ? [own, shared] : [shared]) await comeTo(next);
     setDeviceToken(laptop.store.databaseMetadataRepository.getDeviceToken());
     await assert.rejects(laptop.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
       assert.deepEqual([unsent[0]?.count, unsent[0]?.singular], [1, "host"]);
@@ -127,10 +132,7 @@ for (const isFirst of [false, true]) {
     for (const next of isFirst ? [own, shared] : []) {
       const [host] = ada.store.getHosts();
       await ada.store.setHost(host!.clone({ address: next.address }));
-      line.redirect(portOf(next));
-      line.cut();
-      await ada.ask(login, { ...ada.login, isReLogin: true });
-      await ada.sync();
+      await comeTo(next);
       const { store } = await Teammate.signIn(t, next, ada.email);
       assert.deepEqual(
         store.getHosts().map(({ address }) => address),

@@ -39,7 +39,8 @@ export function startAnew(collections: Collections, formerUserId: number, userId
         const edited = editTimesOf(row);
         const changes = { updated_at: null, edited, known: noteKnown(row, formerUserId) };
         const known = row.known?.[userId];
-        if (!known) {
+        // What a team had has become personal elsewhere, and must not come back to teammates as a move.
+        if (!known || known.vault !== vaultKeyOf(row)) {
           const edit = toFirstEdit(row, formerUserId);
           return { ...changes, id: undefined, status: "CREATE_FAILED", edit };
         }
@@ -62,12 +63,9 @@ function toFirstEdit({ id, edit = startEdit() }: StoredRow, formerUserId: number
   return { ...edit, ...(id && { made_as: `${formerUserId}-${id}` }), wasPersonal: true };
 }
 
-/** Not what a team has: it becomes personal here, and must not come back to teammates as a move. */
 function noteKnown({ id, status, known, ...row }: StoredRow, userId: number): StoredRow["known"] {
-  // The log-in has failed before, after the record had lost its id.
-  if (!id) return known;
   const until = status === "SYNCHRONIZED" ? Date.now() : 0;
-  return { ...known, [userId]: vaultKeyOf(row) === null ? { id, until } : undefined };
+  return { ...known, [userId]: id ? { id, until, vault: vaultKeyOf(row) } : undefined };
 }
 
 function toLocal(
