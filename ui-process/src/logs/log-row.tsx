@@ -46,7 +46,7 @@ export const LogRow = memo(function LogRow({ index, isLast, onOpen, ...commentPr
       data-type="log"
       data-upload-status={log.log_status}
       className={cx(classes.row, index === 0 && classes.first, isLast && classes.last)}
-      onClick={() => onOpen(log)}
+      onClick={({ detail: clickCount }) => clickCount < 2 && onOpen(log)}
       onKeyDown={({ key, target, currentTarget }) =>
         key === "Enter" && target === currentTarget && onOpen(log)
       }

@@ -66,7 +66,7 @@ test("sessions are recorded, listed and replayed on two devices", async (t) => {
     await showLogs(page);
     await logRow(page, "Local Terminal").getByText("No account").waitFor();
     assert.ok(await markOf(page, "Local Terminal").isDisabled());
-    await openLog(page, "Local Terminal");
+    await logRow(page, "Local Terminal").getByRole("cell").first().dblclick({ delay: 30 });
     await page.getByText("Create account to set up your cloud vault").waitFor();
     await button(page, "go back").click();
     await page.getByRole("dialog").waitFor({ state: "detached" });

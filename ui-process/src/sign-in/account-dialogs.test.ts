@@ -47,7 +47,7 @@ test("a feature offers an account, which takes over the hosts and frees every wi
   });
 
   await t.test("a feature's gate presents it to a user without an account", async () => {
-    await button(page, "Personal").click();
+    await button(page, "Personal").dblclick();
     await shows(page, "Set up your cloud vault");
     await button(page, "Later").click();
     await page.getByRole("dialog").waitFor({ state: "detached" });

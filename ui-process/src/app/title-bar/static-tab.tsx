@@ -84,7 +84,8 @@ export function StaticTab({
           aria-label={title}
           aria-current={isSelected ? "page" : undefined}
           className={classes.button}
-          onClick={() => onClick(tabId)}
+          // After a double click, the offer of an account would be there twice.
+          onClick={({ detail: clickCount }) => clickCount < 2 && onClick(tabId)}
         >
           <TabIcon className={classes.icon} />
           {!isIconOnly && <span className={classes.title}>{title}</span>}
