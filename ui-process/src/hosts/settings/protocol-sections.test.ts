@@ -101,6 +101,8 @@ test("the cards of the protocols", async (t) => {
     const { ssh_config } = await stored("both");
     assert.deepEqual([ssh_config?.port, ssh_config?.identity], [null, null]);
     assert.equal(await sshSection(page).getByLabel("SSH port").inputValue(), "");
+    await sshSection(page).getByLabel("SSH port").press("Tab");
+    assert.ok(await sshSection(page).locator("[placeholder=Username]:focus").isVisible());
 
     await removeProtocol("SSH");
     await removeProtocol("Telnet");

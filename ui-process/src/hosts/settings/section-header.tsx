@@ -25,7 +25,9 @@ const useStyles = defineStyles<void, "menu">()((_theme, _parameters, classes) =>
   },
   port: { flexShrink: 0, width: 72 },
   portWithIcon: { width: 94 },
+  // Tab comes to it before the port. It must lead from the port to the user name, where the password would land otherwise.
   menu: {
+    order: 1,
     marginLeft: "auto",
     opacity: 0,
     transition: "opacity 0.1s",
@@ -57,6 +59,19 @@ export function SectionHeader({ section }: { section: Section }) {
       <Typography component="h3" bold color="primary">
         {title} on
       </Typography>
+      {!disabled && (
+        <IconButton
+          ref={menu.triggerRef}
+          size="small"
+          className={classes.menu}
+          aria-label={`${title} options`}
+          aria-haspopup="menu"
+          aria-expanded={menu.isOpened}
+          onClick={menu.openMenu}
+        >
+          <MoreIcon />
+        </IconButton>
+      )}
       <div className={cx(classes.port, Boolean(promo.port.icon) && classes.portWithIcon)}>
         <FormInputField
           name="port"
@@ -73,19 +88,6 @@ export function SectionHeader({ section }: { section: Section }) {
       <Typography bold color="primary">
         port
       </Typography>
-      {!disabled && (
-        <IconButton
-          ref={menu.triggerRef}
-          size="small"
-          className={classes.menu}
-          aria-label={`${title} options`}
-          aria-haspopup="menu"
-          aria-expanded={menu.isOpened}
-          onClick={menu.openMenu}
-        >
-          <MoreIcon />
-        </IconButton>
-      )}
       <ContextMenu
         autoClose
         open={menu.isOpened}
