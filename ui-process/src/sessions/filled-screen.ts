@@ -56,15 +56,25 @@ function isWrongAnswer(line: string, question: string): boolean {
 /** Prompts end in a sign or a single blank. The number before an empty line in an editor does so, too. */
 const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 
-/** In these commands, another shell may wait at its prompt, of which nothing is reported. */
+/**
+ * In these commands, another shell may wait at its prompt, of which nothing is reported. A start-up file that is read
+ * again can end the reports of the shell itself.
+ */
 const holdsShell =
-  /(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
+  /^\s*(?:\.|source|eval)\s|(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
 
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
 export function mayBegin(
-  { line, isFullScreen, isOnText, runningCommand }: ScreenState & { runningCommand?: string | undefined },
+  {
+    line,
+    isFullScreen,
+    isOnText,
+    runningCommand,
+    isLineBegun,
+  }: ScreenState & { runningCommand?: string | undefined; isLineBegun?: boolean },
   firstLine: string,
 ): boolean {
+  if (isLineBegun) return false;
   if (runningCommand !== undefined && !holdsShell.test(runningCommand)) return false;
   const prompt = promptOf(line);
   if (asksForSecret(prompt) || isWrongAnswer(firstLine, prompt)) return false;

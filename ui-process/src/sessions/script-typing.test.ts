@@ -526,6 +526,7 @@ test("a script that needs a prompt begins at any one at once, and never where so
     ["ada@web:~$ ", true, false, false, "TERM=xterm ssh web"],
     ["# ", true, false, false, "sudo -u ada -i"],
     ["$ ", true, true, false, "/usr/bin/tmux attach"],
+    ["$ ", true, false, false, "source ~/.bashrc"],
   ];
   for (const [line, isPrompt, isFullScreen, isOnText = false, runningCommand] of cases) {
     const state = { ...atPrompt(line, isFullScreen), isOnText, runningCommand };

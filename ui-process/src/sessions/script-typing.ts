@@ -8,6 +8,8 @@ import { shellsWithoutTabs, typeTabs, WrittenTabs } from "./typed-tabs.ts";
 interface ShownState extends ScreenState, Pick<ReaderState, "takesMarks"> {
   /** As the shell reports it; undefined at its prompt, and where nothing is reported. */
   runningCommand?: string | undefined;
+  /** The shell reports its prompt, and something stands behind it. */
+  isLineBegun?: boolean;
 }
 
 interface ScriptTarget {
@@ -28,7 +30,7 @@ interface ScriptTarget {
 
 const NO_CONTROL = "you can't type in this terminal now.";
 const USER_IS_TYPING = "you had begun to type there.";
-const NO_PROMPT = "there was no prompt to begin at.";
+const NO_PROMPT = "there was no empty prompt to begin at.";
 /** Whoever comes to a terminal later does not expect a script to begin there. */
 const LONGEST_WAIT_MS = 5000;
 /** A host that takes longer to name its shell may not answer at all. */

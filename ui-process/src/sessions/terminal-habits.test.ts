@@ -138,11 +138,11 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, but not at a question there, nor in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, but not at a question or behind a begun line there, nor in somebody else's terminal or a replay",
     async () => {
       await page.keyboard.type(`printf 'Pass%s: ' word; read -r word\n`);
       await untilTerminalSays(page, "Password:");
-      for (const count of [2, 3, 4, 5]) {
+      for (const count of [2, 3, 4, 5, 6]) {
         await page.keyboard.press("Control+L");
         await page.waitForFunction(
           (count) => storeForUi.store.getState().terminals.tabs.length === count,
@@ -150,10 +150,19 @@ test("local terminals are the user's own", async (t) => {
         );
         await untilConnected(page);
       }
-      const { told, sent, reason } = await page.evaluate(async () => {
+      const { told, sent, reasons } = await page.evaluate(async () => {
         const mediators = [...singletonsForUi.mediatorPool.values()];
         await Promise.all(mediators.map((mediator) => mediator.untilSetUp()));
-        const cutOff = new Promise<string>((resolve) => mediators[0]!.onScriptCutOff.subscribe(resolve));
+        const cutOffs = [mediators[0]!, mediators[3]!].map(
+          ({ onScriptCutOff }) => new Promise<string>((resolve) => onScriptCutOff.subscribe(resolve)),
+        );
+        const { terminalApi } = mediators[3]!;
+        terminalApi.type("rm -r old");
+        while (
+          !terminalApi.shellIntegrationBridgeAddon.isAtPrompt ||
+          terminalApi.shellIntegrationBridgeAddon.isCursorAtPromptEnd
+        )
+          await new Promise((resolve) => setTimeout(resolve, 50));
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
           mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
@@ -181,11 +190,12 @@ test("local terminals are the user's own", async (t) => {
           meta: { scope: "local" },
         });
         await Promise.race([animation.toPromise(), new Promise((resolve) => setTimeout(resolve, 60_000))]);
-        return { told, reason: await cutOff, sent };
+        return { told, reasons: await Promise.all(cutOffs), sent };
       });
       const line = "echo ran $((6*7))\r";
-      assert.deepEqual(sent, ["", "", "", line, line]);
-      assert.equal(reason, "there was no prompt to begin at.");
+      assert.deepEqual(sent, ["", "", "", "", line, line]);
+      const reason = "there was no empty prompt to begin at.";
+      assert.deepEqual(reasons, [reason, reason]);
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

@@ -544,12 +544,15 @@ export class TerminalMediator {
       await new Promise<void>((resolve) => terminal.write("", resolve));
     }
     const screen = readScreen(terminal);
+    const { runningCommand, isAtPrompt, isCursorAtPromptEnd } = this.terminalApi.shellIntegrationBridgeAddon;
     return {
       ...screen,
       // Mosh shows editors and pagers without the sequence by which a program takes the whole screen.
       isFullScreen: screen.isFullScreen || this.#connection?.protocol === "mosh",
       takesMarks: terminal.modes.bracketedPasteMode,
-      runningCommand: this.terminalApi.shellIntegrationBridgeAddon.runningCommand,
+      runningCommand,
+      // What runs in the background may have printed lines behind the prompt.
+      isLineBegun: isAtPrompt && !isCursorAtPromptEnd && screen.line.trim() !== "",
       line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
     };
   }
