@@ -243,6 +243,17 @@ test("a copy meets trouble halfway", async (t) => {
     assert.deepEqual(readdirSync(target), ["marker"]);
   });
 
+  await t.test("a copy that had not begun when the connection was lost is named", async () => {
+    const target = await showNewFolder(right);
+    const held = relay.holdAfter(0);
+    await left.dragTo(right, "large");
+    await held;
+    relay.cut();
+    await answer("Connection error", "Reconnect");
+    await right.untilIdle();
+    await page.getByText(`A copy to "${target}" has not begun, because the connection was lost.`).waitFor();
+  });
+
   await t.test(
     "after a lost connection the panel comes back in its folder, and a retry finishes the copy",
     async () => {

@@ -1,10 +1,11 @@
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { type FileEntry, fileExtensionOf } from "#shared/files/file-entry.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import { ViewState } from "../base/events/view-state.ts";
 import type { ServiceProviders } from "../services/service-providers.ts";
-import { lostHostNotice } from "./notices.ts";
+import { lostHostNotice, notBegunNotice } from "./notices.ts";
 import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
 import { UnfinishedSessions } from "./panel/unfinished-sessions.ts";
 import {
@@ -134,7 +135,14 @@ export class FileManager {
     const controller = new AbortController();
     const copy = { id: crypto.randomUUID(), name, extension, giveUp: () => controller.abort() };
     this.state.change({ preparedCopies: [...this.state.get().preparedCopies, copy] });
-    await work(controller.signal).catch(UserCancelDialogueError.swallow).catch(target.showError);
+    const path = target.browser!.session.currentPath;
+    await work(controller.signal)
+      .catch(UserCancelDialogueError.swallow)
+      .catch((error) => {
+        target.showError(error);
+        // The offer to reconnect, which takes the place of that error, says nothing of the copy.
+        if (isConnectionLost(error)) this.#store.dispatch(notBegunNotice(path));
+      });
     this.state.change({ preparedCopies: this.state.get().preparedCopies.filter((other) => other !== copy) });
     this.#unfinished.closeUnused();
   }

@@ -18,6 +18,10 @@ export const leftOutNotice = (count: number, destinationPath: string) =>
     `${count} ${pluralize("item", count)} ${count === 1 ? "was" : "were"} left out of the copy to "${destinationPath}".`,
   );
 
+/** Tells that the connection was lost while the files were still being listed, or questions were open. */
+export const notBegunNotice = (destinationPath: string) =>
+  warning(`A copy to "${destinationPath}" has not begun, because the connection was lost.`);
+
 /** Tells that a copy was given up while it wrote over old files in place. */
 export const cutShortNotice = (names: string[], destinationPath: string) =>
   warning(

@@ -1,12 +1,7 @@
-import {
-  CONNECTION_LOST,
-  FAILURE,
-  NO_CONNECTION,
-  PERMISSION_DENIED,
-  UNSUPPORTED,
-} from "#native/libvellmar/sftp-answer.ts";
+import { FAILURE, PERMISSION_DENIED, UNSUPPORTED } from "#native/libvellmar/sftp-answer.ts";
 import { failureOf, hasCode, hasStatus } from "#shared/failure.ts";
 import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 
 /** Neither a full disk nor a lost connection. */
 export const isForbidden = (error: unknown) =>
@@ -16,11 +11,6 @@ export const isForbidden = (error: unknown) =>
 /** Some servers say no more about an owner or a mode that they do not set, or a mounted file that must stay. */
 export const isRefused = (error: unknown) =>
   isForbidden(error) || hasStatus(error, FAILURE) || hasCode(error, "EBUSY");
-
-/** Also if somebody has added what that has led to. */
-export const isConnectionLost = (error: unknown): boolean =>
-  hasStatus(error, NO_CONNECTION, CONNECTION_LOST) ||
-  (error instanceof Error && error.cause !== undefined && isConnectionLost(error.cause));
 
 /** Whether the server or the disk has said no, which it may well do for one item only. */
 export function isAnswer(error: unknown): boolean {

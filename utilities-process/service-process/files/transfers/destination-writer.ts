@@ -1,8 +1,9 @@
 import { posix } from "node:path";
 import { type FileAttributes, isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
 import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
-import { isConnectionLost, isForbidden } from "../failure-reasons.ts";
+import { isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { type CopyParts, FileCopier } from "./file-copier.ts";

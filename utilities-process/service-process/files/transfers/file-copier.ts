@@ -9,7 +9,8 @@ import {
   isSpecialFile,
   isSymbolicLink,
 } from "#shared/files/file-entry.ts";
-import { isConnectionLost, isForbidden, isRefused } from "../failure-reasons.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
+import { isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { PlaceTakenError, type PlaceTaker } from "./place-taker.ts";

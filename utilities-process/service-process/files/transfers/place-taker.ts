@@ -1,7 +1,8 @@
 import { posix } from "node:path";
 import { type FileAttributes, isDirectory, isRegularFile } from "#shared/files/file-entry.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
-import { isConnectionLost, isForbidden } from "../failure-reasons.ts";
+import { isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { foldPath } from "./placed.ts";

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Dispose } from "#shared/dispose.ts";
 import { Subject } from "#shared/event-stream.ts";
+import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import {
   type DeferredFile,
   describeTransferFailure,
@@ -9,7 +10,7 @@ import {
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
-import { isConnectionLost, reasonOf } from "../failure-reasons.ts";
+import { reasonOf } from "../failure-reasons.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { DestinationWriter } from "./destination-writer.ts";
