@@ -527,6 +527,9 @@ test("a script that needs a prompt begins at any one at once, and never where so
     ["# ", true, false, false, "sudo -u ada -i"],
     ["$ ", true, true, false, "/usr/bin/tmux attach"],
     ["$ ", true, false, false, "source ~/.bashrc"],
+    [" --More-- ", false, false],
+    ["<--- More --->", false, false],
+    ["---(more 12%)---", false, false],
   ];
   for (const [line, isPrompt, isFullScreen, isOnText = false, runningCommand] of cases) {
     const state = { ...atPrompt(line, isFullScreen), isOnText, runningCommand };
