@@ -160,6 +160,8 @@ test("a form of a stored host", async (t) => {
 
     await field(page, "Parent Group").fill("we");
     await page.getByRole("option", { name: "Staging web" }).click();
+    await page.keyboard.press("Tab");
+    await panel(page).locator("[aria-label=Tags]:focus").waitFor();
     await untilSaved(page);
     await field(page, "Parent Group").click();
     await page.keyboard.press("End");

@@ -81,6 +81,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
   const { classes, cx } = useStyles();
   const [frame, setFrame] = useState<HTMLElement | null>(null);
   const input = useRef<HTMLInputElement>(null);
+  const end = useRef<HTMLSpanElement>(null);
   const inputRef = useForkRef(input, props.keyFieldRef);
   const [isFocused, setFocused] = useState(false);
   const [isListWanted, setListWanted] = useState(false);
@@ -121,6 +122,9 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
     const row = rows[index]!;
     if (isCreateRow(row)) return create(row.inputValue);
     leave();
+    // Tab goes on from what had the focus or a click last, which would be the list that closes or the field's buttons.
+    end.current?.focus({ preventScroll: true });
+    end.current?.blur();
     props.changeEntity(row);
     events.chosen(row, index);
   };
@@ -240,6 +244,7 @@ export function EntityAutocomplete<Option extends AutocompleteOption>(
           setHighlighted(undefined);
         }}
       />
+      <span ref={end} tabIndex={-1} />
       {hasOverlay && (
         <div
           aria-hidden
