@@ -26,6 +26,8 @@ const yesOrNo = /[([]((?:(?:\p{L}|yes)\/(?:\p{L}\/)*|y)no?\b[\p{L}/]*)[^(]*[)\]]
 const asksAboutFile = /^(?:(?:rm|cp|mv|ln)\s?:|override|remove(?!\s(?:which|what)\b))\s.*\?$/;
 /** Where the key is not shown, the shell's prompt follows in the same line. */
 const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%>❯]*$/i;
+/** A serial console or device asks so, also once it has logged its user out. */
+const asksForLogin = /\b(?:login|user(?: ?name)?)\s*:$/i;
 /** Switches and routers page on the normal screen: "--More--", "<--- More --->", "---(more 12%)---". */
 const isPaging = /--\W*more\b\W*(?:\d+%\W*)?$/i;
 
@@ -79,7 +81,8 @@ export function mayBegin(
   if (isLineBegun) return false;
   if (runningCommand !== undefined && !holdsShell.test(runningCommand)) return false;
   const prompt = promptOf(line);
-  if (asksForSecret(prompt) || isPaging.test(prompt) || isWrongAnswer(firstLine, prompt)) return false;
+  if (asksForSecret(prompt) || asksForLogin.test(prompt) || isPaging.test(prompt)) return false;
+  if (isWrongAnswer(firstLine, prompt)) return false;
   return !isFullScreen || (!isOnText && prompt !== PAGER_PROMPT && endOfAnyPrompt.test(line));
 }
 

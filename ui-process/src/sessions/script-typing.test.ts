@@ -528,6 +528,8 @@ test("a script that needs a prompt begins at any one at once, and never where so
     ["$ ", true, true, false, "/usr/bin/tmux attach"],
     ["$ ", true, false, false, "source ~/.bashrc"],
     [" --More-- ", false, false],
+    ["web login: ", false, false],
+    ["Username:", false, false],
     ["<--- More --->", false, false],
     ["---(more 12%)---", false, false],
   ];
