@@ -368,7 +368,8 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       const { synchronize_key } = settings ?? {};
       // Their time is that of another account, which may be on another service. This account's settings win over them.
       if (settings) await this.settings.setSettings({ ...settings, updated_at: undefined });
-      if (synchronize_key === false) await this.synchronization.userSettings.push({ synchronize_key });
+      if (synchronize_key === false)
+        await this.api.updateSettings({ ...(await this.api.getSettings()), synchronize_key });
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
       const { user_id: userId } = answer.bulk_account.account;

@@ -1,14 +1,16 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
+import { inviteTeamMember } from "#shared/actions/team.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { getSyncKeysAndIdentities, toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
-import { followLatestLink, Teammate } from "#testing/team.ts";
+import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
+import { moveRecords } from "../vaults/test-moves.ts";
 import { getDeviceToken, setDeviceToken } from "./device-info.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
@@ -158,6 +160,43 @@ test("a device that moves to an account on another service leaves that account's
     await device.sync();
     assert.equal(getSyncKeysAndIdentities(device.state), false);
   }
+});
+
+test("a team keeps the host that one device has given it after a move, when another one comes with an edit", async (t) => {
+  const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+  const lines = [await startTcpRelay(t, portOf(own)), await startTcpRelay(t, portOf(own))];
+  const [forBob, forLaptop] = lines.map(({ port }) => ({ ...own, address: `http://127.0.0.1:${port}` }));
+  const moveLine = (line: (typeof lines)[number]) => {
+    line.redirect(portOf(shared));
+    line.cut();
+  };
+  const { owner, grant } = await startTeam(t, shared);
+  const bob = await Teammate.signUp(t, forBob!, "bob");
+  const laptop = await Teammate.signIn(t, forLaptop!, bob.email);
+  await bob.store.setHost(makeHost("host"));
+  for (const device of [bob, laptop]) await device.sync();
+
+  moveLine(lines[0]!);
+  await bob.facade.api.sendEmailCode(bob.email);
+  const mail = shared.readMails().find(({ to, text }) => to === bob.email && /\d{8}/.test(text))!;
+  const [emailVerificationCode] = /\d{8}/.exec(mail.text)!;
+  await bob.ask(emailSignUp, { email: bob.email, password, emailVerificationCode });
+  await bob.sync();
+  await owner.ask(inviteTeamMember, { email: bob.email, role: "Editor" });
+  await followLatestLink(shared, bob.email);
+  await bob.catchUp();
+  await grant(bob);
+  await moveRecords(bob.store, bob.inVault("Team"), bob.store.getHosts());
+  await bob.sync();
+
+  await laptop.store.setHost(laptop.store.getHosts()[0]!.clone({ address: "edited" }));
+  await laptop.sync();
+  moveLine(lines[1]!);
+  await laptop.ask(login, { ...laptop.login, isReLogin: true });
+  for (const device of [laptop, bob, owner]) await device.catchUp();
+  const hosts = owner.store.getHosts().map(({ label, address }) => [label, address]);
+  assert.deepEqual(hosts, [["host", "edited"]]);
 });
 
 test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
