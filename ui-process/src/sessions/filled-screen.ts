@@ -67,6 +67,9 @@ const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 const holdsShell =
   /^\s*(?:\.|source|eval)\s|(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
 
+/** An alias or a script can lead to a shell, too, such as "ada@web:~$" or "[root@web /]#". */
+const isShellPrompt = /[\w-]@[\w-].*[$#]\s*$/;
+
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
 export function mayBegin(
   {
@@ -79,7 +82,8 @@ export function mayBegin(
   firstLine: string,
 ): boolean {
   if (isLineBegun) return false;
-  if (runningCommand !== undefined && !holdsShell.test(runningCommand)) return false;
+  const isInShell = !isFullScreen && isShellPrompt.test(line);
+  if (runningCommand !== undefined && !isInShell && !holdsShell.test(runningCommand)) return false;
   const prompt = promptOf(line);
   if (asksForSecret(prompt) || asksForLogin.test(prompt) || isPaging.test(prompt)) return false;
   if (isWrongAnswer(firstLine, prompt)) return false;
