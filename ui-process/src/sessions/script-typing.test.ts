@@ -386,7 +386,9 @@ test("a script goes on behind a question that has ended without an answer", {
   timeout: 30_000,
 }, async (t) => {
   for (const prompt of ["λ ", "~ git:(main) "]) {
-    const { typing, exited, read } = startShell(t, { command: ["env", `PS1=${prompt}`, "bash", "--norc"] });
+    const command = ["env", `PS1=${prompt}`, "bash", "--norc"];
+    const { typing, exited, read, untilPrinted } = startShell(t, { command });
+    await untilPrinted(prompt);
     typing.run("read -t 0.1 -p 'Press Enter to continue'\necho later > later\nexit\n");
     await exited;
     assert.equal(read("later"), "later\n");
