@@ -78,6 +78,7 @@ test("a snippet is made, kept, and run on many hosts", async (t) => {
     await packageField.fill("Chores");
     await page.keyboard.press("Tab");
     await remove.waitFor();
+    await scriptField.and(page.locator(":focus")).waitFor();
     await scriptField.fill(script);
     await untilStored(`Chores/Sign: ${script}`);
 

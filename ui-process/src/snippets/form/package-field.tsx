@@ -39,7 +39,14 @@ export function PackageField({ form }: { form: EntityForm<Snippet> }) {
   }
 
   const remove = snippet.package && !form.isDisabled && (
-    <IconButton size="small" color="regularLight" aria-label="Remove" onClick={() => choose(undefined)}>
+    // Not for Tab, which leads to the script: its first space would remove the package. Keys remove it in the field.
+    <IconButton
+      size="small"
+      color="regularLight"
+      aria-label="Remove"
+      tabIndex={-1}
+      onClick={() => choose(undefined)}
+    >
       <CloseIcon width={10} height={10} />
     </IconButton>
   );
