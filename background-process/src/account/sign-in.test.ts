@@ -101,6 +101,7 @@ for (const isFirst of [false, true]) {
     await ada.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
     await ada.store.setHost(makeHost("host"));
     for (const device of [ada, laptop]) await device.sync();
+    await laptop.store.setHost(laptop.store.getHosts()[0]!.clone({ address: "unsent" }));
     if (!isFirst) {
       const bob = await Teammate.signUp(t, shared, "bob");
       // Older services have given each first account the same id.
@@ -135,6 +136,8 @@ for (const isFirst of [false, true]) {
       const [host] = ada.store.getHosts();
       await ada.store.setHost(host!.clone({ address: next.address }));
       await comeTo(next);
+      await laptop.ask(login, { ...laptop.login, isReLogin: true });
+      await laptop.sync();
       const { store } = await Teammate.signIn(t, next, ada.email);
       assert.deepEqual(
         store.getHosts().map(({ address }) => address),

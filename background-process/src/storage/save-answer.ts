@@ -147,7 +147,7 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   }
   const former = edit.base ?? ours;
   const { localRelations } = collection.definition;
-  const isLocal = (name: string) => name === "local_id" || name in localRelations;
+  const isLocal = (name: string) => name === "local_id" || name === "known" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
   const theirs = toStoredRow(record, { ...former, ...local }, context);
   // Where the service does not tell its time, what is not sent yet wins.
