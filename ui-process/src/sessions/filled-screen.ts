@@ -67,8 +67,8 @@ const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 const holdsShell =
   /^\s*(?:\.|source|eval)\s|(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
 
-/** An alias or a script can lead to a shell, too, such as "ada@web:~$" or "[root@web /]#". */
-const isShellPrompt = /[\w-]@[\w-].*[$#]\s*$/;
+/** An alias or a script can lead to a shell, too. Databases ask with "shop=#", and progress ends in "45%". */
+const isShellPrompt = /(?:[\w\s\]~]#|\$|[^\d\s] ?%|❯)\s*$|^➜/u;
 
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
 export function mayBegin(
