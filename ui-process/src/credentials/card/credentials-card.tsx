@@ -18,7 +18,16 @@ import { CredentialsInvisibleIdentity } from "./credentials-invisible-identity.t
 const SELECTOR_MENU_WIDTH = 270;
 
 const useStyles = defineStyles()({
-  header: { display: "flex", alignItems: "center", gap: 6, minHeight: 21, "& > h4": { flexShrink: 0 } },
+  card: { display: "flex", flexDirection: "column", gap: 10 },
+  // Tab comes to it last. It must lead from the port to the user name, where the password would land otherwise.
+  header: {
+    order: -1,
+    display: "flex",
+    alignItems: "center",
+    gap: 6,
+    minHeight: 21,
+    "& > h4": { flexShrink: 0 },
+  },
 });
 
 function getCredentialsMode(
@@ -54,43 +63,45 @@ export function CredentialsCard(props: CredentialsCardProps) {
   const { MultiKeyView } = keychainForms;
   return (
     <>
-      <div className={classes.header}>
-        <Typography component="h4" bold color="primary">
-          {mode && vault && !isMultikey ? "Credentials from" : "Credentials"}
-        </Typography>
-        {mode && vault && (
-          <CredentialsCardVaultSelector
-            vault={vault}
-            editableEntity={root}
-            mode={mode}
-            disabled={disabled || !canEditRoot}
-            isMultikeyAvailable={isMultikeyAvailable}
-            menuWidth={SELECTOR_MENU_WIDTH}
-            onChangeCredentialsMode={props.onChangeCredentialsMode}
+      <div className={classes.card}>
+        {promo.banner}
+        {props.groupPromoBanner}
+        {isMultikey ? (
+          MultiKeyView && <MultiKeyView />
+        ) : identity.is_visible ? (
+          <PickerField
+            name="Identity field"
+            icon={<IdentityIcon />}
+            text={identity.label || identity.username || "Identity"}
+            isInherited={!identity.current?.is_visible}
+            disabled={disabled}
+            endAdornment={props.groupPromoIcon}
+            onOpen={() => {
+              dispatch(analytics("selectEntityScreenOpened", { entity: "Identity" }));
+              setPicker({ isOpen: true });
+            }}
+            onClear={() => onIdentityChange({ identity: new Identity({ is_visible: false }) })}
           />
+        ) : (
+          <CredentialsInvisibleIdentity {...props} mode={mode} promoIcon={promo.icon} />
         )}
+        <div className={classes.header}>
+          <Typography component="h4" bold color="primary">
+            {mode && vault && !isMultikey ? "Credentials from" : "Credentials"}
+          </Typography>
+          {mode && vault && (
+            <CredentialsCardVaultSelector
+              vault={vault}
+              editableEntity={root}
+              mode={mode}
+              disabled={disabled || !canEditRoot}
+              isMultikeyAvailable={isMultikeyAvailable}
+              menuWidth={SELECTOR_MENU_WIDTH}
+              onChangeCredentialsMode={props.onChangeCredentialsMode}
+            />
+          )}
+        </div>
       </div>
-      {promo.banner}
-      {props.groupPromoBanner}
-      {isMultikey ? (
-        MultiKeyView && <MultiKeyView />
-      ) : identity.is_visible ? (
-        <PickerField
-          name="Identity field"
-          icon={<IdentityIcon />}
-          text={identity.label || identity.username || "Identity"}
-          isInherited={!identity.current?.is_visible}
-          disabled={disabled}
-          endAdornment={props.groupPromoIcon}
-          onOpen={() => {
-            dispatch(analytics("selectEntityScreenOpened", { entity: "Identity" }));
-            setPicker({ isOpen: true });
-          }}
-          onClear={() => onIdentityChange({ identity: new Identity({ is_visible: false }) })}
-        />
-      ) : (
-        <CredentialsInvisibleIdentity {...props} mode={mode} promoIcon={promo.icon} />
-      )}
       <FormSlider open={picker.isOpen} onClose={closePicker}>
         <SelectIdentityForm
           identity={identity.local_id}

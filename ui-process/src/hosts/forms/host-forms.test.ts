@@ -314,6 +314,8 @@ test("a viewer can change nothing of a team's host but their own credentials, wh
   // What is typed while the right to edit goes is not dropped without a word, though a part of it can still be saved.
   await dispatchAll(page, teamActions({ Team: "Editor" }));
   await editRecord(page, "own");
+  await panel(page).getByLabel("SSH port").press("Tab");
+  await field(page, "Username").and(page.locator(":focus")).waitFor();
   await field(page, "Username").fill("me");
   await field(page, "Label").fill("renamed");
   await dispatchAll(page, teamActions({ Team: "Member" }));
