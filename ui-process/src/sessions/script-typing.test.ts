@@ -586,6 +586,19 @@ test("a script that waits for a prompt is dropped alone, or when the user types 
   assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 2]);
   typing.run("make\n", { waitsForPrompt: true });
   await pass(t, 50);
+  assert.deepEqual(sent.splice(0), ["make\r"]);
+
+  output.emit("make\r\n\x1b[?2004l\x1b[?2004h$ ");
+  await pass(t, 1000);
+  typing.noteTyping("ls\r\x1b[200~rm -r old\x1b[201~e\x7f");
+  Object.assign(state, atPrompt("$ rm -r old"));
+  typing.run("make", { waitsForPrompt: true });
+  await pass(t, 6000, 100);
+  assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 3]);
+  typing.noteTyping("\x15");
+  Object.assign(state, atPrompt("$ "));
+  typing.run("make", { waitsForPrompt: true });
+  await pass(t, 50);
   assert.deepEqual(sent, ["make\r"]);
 });
 

@@ -98,6 +98,8 @@ export class ScriptTyping {
   readonly #begunLine = new BegunLine();
   /** Of the script that waits for a prompt before it begins. */
   #waiting: AbortSignal | undefined;
+  /** The end of what the user has typed, without keys that are no characters. Not every shell reports a begun line. */
+  #typedEnd = "";
 
   constructor(target: ScriptTarget) {
     this.#target = target;
@@ -132,6 +134,10 @@ export class ScriptTyping {
   noteTyping(keys: string): void {
     // An editor that they leave now does not make way for the script.
     if (this.#waiting?.aborted === false) this.cutOff(USER_IS_TYPING);
+    for (const key of keys.replaceAll("\x1b[200~", "").replaceAll("\x1b[201~", "")) {
+      if (key === "\x7f") this.#typedEnd = this.#typedEnd.slice(0, -1);
+      else this.#typedEnd = key < " " ? "" : this.#typedEnd + key;
+    }
     if (!this.#last) return;
     this.#screen?.noteTyping();
     this.#begunLine.take(keys, this.#reader?.isForSecret);
@@ -142,6 +148,7 @@ export class ScriptTyping {
   stop(): void {
     this.#stop.abort();
     this.#stop = new AbortController();
+    this.#typedEnd = "";
     this.#end();
   }
 
@@ -171,7 +178,8 @@ export class ScriptTyping {
     const lines = readLines(script);
     let state = await target.readState();
     this.#waiting = signal;
-    while (waitLimit && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
+    const isBegun = ({ line }: ShownState) => this.#typedEnd.trim() !== "" && line.endsWith(this.#typedEnd);
+    while (waitLimit && !signal.aborted && (isBegun(state) || !mayBegin(state, lines[0]!.text))) {
       await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
       state = await target.readState();
     }
