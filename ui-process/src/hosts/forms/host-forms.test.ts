@@ -223,6 +223,8 @@ test("a shared port moves into the suggested group, except for the unlinked host
 
   await editRecord(page, "one");
   await sshSection(page).getByText("3 hosts reuse this port.").waitFor();
+  await panel(page).getByLabel("SSH port").press("Tab");
+  await panel(page).locator("[name=username]:focus").waitFor();
   const groupForm = slidForm(page, "New Group");
   const cloudCard = groupForm.getByText("Cloud Sync");
   await field(page, "Parent Group").fill("other");

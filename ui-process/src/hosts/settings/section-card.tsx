@@ -11,6 +11,8 @@ import type { Section } from "./use-section.ts";
 const cardLabels = { ssh: "Ssh config form", telnet: "Telnet config form" };
 
 const useStyles = defineStyles()({
+  // Tab comes to a banner before the port, from where it must lead to the user name.
+  port: { display: "flex", flexDirection: "column-reverse", gap: 10 },
   divider: { "&&&": { margin: "15px 0" } },
   row: { display: "flex", flexDirection: "column", gap: 10 },
   showMore: { "&&": { justifyContent: "flex-start", paddingLeft: 11, fontWeight: 450 } },
@@ -36,8 +38,10 @@ export function SectionCard({ section, children }: { section: Section; children:
 
   return (
     <FormCard role="form" aria-label={cardLabels[protocol]}>
-      <SectionHeader section={section} />
-      {promo.port.banner}
+      <div className={classes.port}>
+        {promo.port.banner}
+        <SectionHeader section={section} />
+      </div>
       <Divider className={classes.divider} />
       <CredentialsCard
         root={root}
