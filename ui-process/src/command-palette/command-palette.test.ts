@@ -97,7 +97,7 @@ test(
       await page.mouse.click(5, 400);
       await paletteOf(page).waitFor({ state: "detached" });
 
-      await page.getByRole("button", { name: "Personal" }).dblclick();
+      for (let time = 0; time < 2; time++) await page.getByRole("button", { name: "Personal" }).click();
       await page.getByRole("dialog").waitFor();
       await page.keyboard.press("Control+K");
       assert.equal(await isOpen(page), false);
