@@ -163,7 +163,7 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const isLaterState = ourTimes.time >= theirTimes.time && edit.made_as !== undefined && !edit.base;
   const known = edit.isLost ? undefined : former;
   // A record that was made anew tells nothing of a move. Who has moved it to another vault since has meant it.
-  const { is_shared, encrypted_with } = edit.moves ? theirs : ours;
+  const { is_shared, encrypted_with } = ours;
   const base = isOurOwn ? theirs : isLaterState ? { ...theirs, is_shared, encrypted_with } : known;
   const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
   if (Object.keys(kept).length === 0) return void collection.write(theirs, model);

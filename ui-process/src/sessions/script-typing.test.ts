@@ -595,6 +595,12 @@ test("a script that waits for a prompt is dropped alone, or when the user types 
   typing.run("make", { waitsForPrompt: true });
   await pass(t, 6000, 100);
   assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 3]);
+  // The shell has completed the name.
+  typing.noteTyping("\t");
+  Object.assign(state, atPrompt("$ rm -r older.txt "));
+  typing.run("make", { waitsForPrompt: true });
+  await pass(t, 6000, 100);
+  assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 4]);
   typing.noteTyping("\x15");
   Object.assign(state, atPrompt("$ "));
   typing.run("make", { waitsForPrompt: true });

@@ -98,8 +98,8 @@ export class ScriptTyping {
   readonly #begunLine = new BegunLine();
   /** Of the script that waits for a prompt before it begins. */
   #waiting: AbortSignal | undefined;
-  /** The end of what the user has typed, without keys that are no characters. Not every shell reports a begun line. */
-  #typedEnd = "";
+  /** What the user has typed since the last line. Not every shell reports a begun one. */
+  #typed = "";
 
   constructor(target: ScriptTarget) {
     this.#target = target;
@@ -135,8 +135,9 @@ export class ScriptTyping {
     // An editor that they leave now does not make way for the script.
     if (this.#waiting?.aborted === false) this.cutOff(USER_IS_TYPING);
     for (const key of keys.replaceAll("\x1b[200~", "").replaceAll("\x1b[201~", "")) {
-      if (key === "\x7f") this.#typedEnd = this.#typedEnd.slice(0, -1);
-      else this.#typedEnd = key < " " ? "" : this.#typedEnd + key;
+      if ("\r\x03\x15".includes(key)) this.#typed = "";
+      else if (key === "\x7f" && !/\p{Cc}/u.test(this.#typed)) this.#typed = this.#typed.slice(0, -1);
+      else this.#typed += key;
     }
     if (!this.#last) return;
     this.#screen?.noteTyping();
@@ -148,7 +149,7 @@ export class ScriptTyping {
   stop(): void {
     this.#stop.abort();
     this.#stop = new AbortController();
-    this.#typedEnd = "";
+    this.#typed = "";
     this.#end();
   }
 
@@ -178,7 +179,13 @@ export class ScriptTyping {
     const lines = readLines(script);
     let state = await target.readState();
     this.#waiting = signal;
-    const isBegun = ({ line }: ShownState) => this.#typedEnd.trim() !== "" && line.endsWith(this.#typedEnd);
+    const isBegun = ({ line, isOnText }: ShownState) => {
+      const typed = this.#typed;
+      if (typed.trim() === "" || line.trim() === "") return false;
+      if (isOnText || line.trimEnd().at(-1) === typed.trimEnd().at(-1)) return true;
+      // The shell may have completed, recalled or cut it.
+      return /\p{Cc}/u.test(typed) && !/[$#%>❯✗]\s*$|^➜[^✗]*\)\s*$/u.test(line);
+    };
     while (waitLimit && !signal.aborted && (isBegun(state) || !mayBegin(state, lines[0]!.text))) {
       await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
       state = await target.readState();
