@@ -37,7 +37,11 @@ test("hosts in trouble", async (t) => {
 
   await t.test("hosts that cannot be moved into the suggested group keep their own port", async () => {
     await editRecord(page, "one");
-    await panel(page).getByRole("button", { name: "Create Group icon" }).click();
+    const groupIcon = panel(page).getByRole("button", { name: "Create Group icon" });
+    await groupIcon.waitFor();
+    await panel(page).getByLabel("SSH port").press("Tab");
+    await panel(page).locator("[name=username]:focus").waitFor();
+    await groupIcon.click();
     await slidForm(page, "New Group").getByPlaceholder("Label").fill("fleet");
     await saveSlidForm(page, "New Group");
     await notice("The hosts were not moved");

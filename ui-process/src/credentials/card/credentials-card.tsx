@@ -19,6 +19,7 @@ const SELECTOR_MENU_WIDTH = 270;
 
 const useStyles = defineStyles()({
   card: { display: "flex", flexDirection: "column", gap: 10 },
+  banners: { order: -1, display: "flex", flexDirection: "column", gap: 10, "&:empty": { display: "none" } },
   // Tab comes to it last. It must lead from the port to the user name, where the password would land otherwise.
   header: {
     order: -1,
@@ -64,8 +65,6 @@ export function CredentialsCard(props: CredentialsCardProps) {
   return (
     <>
       <div className={classes.card}>
-        {promo.banner}
-        {props.groupPromoBanner}
         {isMultikey ? (
           MultiKeyView && <MultiKeyView />
         ) : identity.is_visible ? (
@@ -100,6 +99,10 @@ export function CredentialsCard(props: CredentialsCardProps) {
               onChangeCredentialsMode={props.onChangeCredentialsMode}
             />
           )}
+        </div>
+        <div className={classes.banners}>
+          {promo.banner}
+          {props.groupPromoBanner}
         </div>
       </div>
       <FormSlider open={picker.isOpen} onClose={closePicker}>

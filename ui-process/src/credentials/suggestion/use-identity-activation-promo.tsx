@@ -102,6 +102,7 @@ export function useIdentityActivationPromo({ root, path, identity, disabled, onC
     <FieldButton
       name="Create identity icon"
       tooltip="Create Identity"
+      tabIndex={-1}
       onClick={() => create("Username Text Field")}
     >
       <NewIdentityIcon />

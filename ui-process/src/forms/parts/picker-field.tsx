@@ -15,6 +15,8 @@ const useStyles = defineStyles()({
 interface FieldButtonProps {
   name: string;
   tooltip?: string;
+  /** -1 for one that Tab passes over, on the way to the next field. */
+  tabIndex?: number;
   onClick: () => void;
   children: ReactNode;
 }
@@ -25,11 +27,12 @@ export function keepFieldFocus(event: MouseEvent): void {
 }
 
 /** A small button at the end of a field. The field does not see its clicks. */
-export function FieldButton({ name, tooltip = "", onClick, children }: FieldButtonProps) {
+export function FieldButton({ name, tooltip = "", tabIndex, onClick, children }: FieldButtonProps) {
   return (
     <Tooltip title={tooltip} placement="bottom-start" arrow={false}>
       <IconButton
         aria-label={name}
+        tabIndex={tabIndex}
         size="tiny"
         color="regularLight"
         onMouseDown={keepFieldFocus}

@@ -100,6 +100,7 @@ export function useGroupActivationPromo(
       <FieldButton
         name="Create Group icon"
         tooltip="Create Group"
+        tabIndex={-1}
         onClick={() => accept("Group Activation in Text Field")}
       >
         <NewGroupIcon />
