@@ -29,7 +29,7 @@ const waitsForEnter = /\b(?:press|hit) \S*(?:enter|return)\S* to continue\b[^$#%
 /** A serial console or device asks so, also once it has logged its user out. */
 const asksForLogin = /\b(?:login|user(?: ?name)?)\s*:$/i;
 /** Switches and routers page on the normal screen: "--More--", "<--- More --->", "---(more 12%)---". */
-const isPaging = /--\W*more\b\W*(?:\d+%\W*)?$/i;
+const isPaging = /--\W*more\b[^$#❯]*$/i;
 
 /** `git` asks so. */
 const asksForUser = /^Username for '.*':$/;
@@ -60,15 +60,11 @@ function isWrongAnswer(line: string, question: string): boolean {
 /** Prompts end in a sign or a single blank. The number before an empty line in an editor does so, too. */
 const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 
-/**
- * In these commands, another shell may wait at its prompt, of which nothing is reported. A start-up file that is read
- * again can end the reports of the shell itself.
- */
-const holdsShell =
-  /^\s*(?:\.|source|eval)\s|(?:^|[\s/;&|])(?:(?:ba|z|fi|da|k|a|c|tc|mo|s)?sh|nu|pwsh|shell|exec|su|chroot|newgrp|telnet|tmux|screen|byobu|zellij)(?![\w.-])|\b(?:sudo|doas)\s(?:.*\s)?-\w*[is]\b/;
+/** In these commands, another shell may wait at a prompt that does not look like one. */
+const holdsShell = /(?:^|[\s/;&|])(?:(?:fi|c|tc|mo|s)sh|nu|pwsh|telnet|tmux|screen|byobu|zellij)(?![\w.-])/;
 
-/** An alias or a script can lead to a shell, too. Databases ask with "shop=#", and progress ends in "45%". */
-const isShellPrompt = /(?:[\w\s\]~]#|\$|[^\d\s] ?%|❯)\s*$|^➜/u;
+/** Whatever has led to a shell, such as an alias or a container. Databases ask with "shop=#", and progress ends in "45%". */
+const isShellPrompt = /(?:(?:^|[\w\s\]~/])#|\$|[^\d\s] ?%|❯)\s*$|^➜/u;
 
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
 export function mayBegin(

@@ -534,6 +534,8 @@ test("a script that needs a prompt begins at any one at once, and never where so
     ["➜  ~ git:(main) ✗ ", true, false, false, "omz reload"],
     ["ada@web ~ % ", true, false, false, "web"],
     ["/ # ", true, false, false, "docker run -it alpine"],
+    ["root@3f2a:/# ", true, false, false, "docker run -it ubuntu"],
+    ["Project name? ", false, false, false, "bash install.sh"],
     ["shop=# ", false, false, false, "psql shop"],
     ["notes 45% ", false, false, false, "scp notes web:"],
     [" --More-- ", false, false],
@@ -541,6 +543,7 @@ test("a script that needs a prompt begins at any one at once, and never where so
     ["Username:", false, false],
     ["<--- More --->", false, false],
     ["---(more 12%)---", false, false],
+    ["-- MORE --, next page: Space, next line: Enter, quit: Control-C", false, false],
   ];
   for (const [line, isPrompt, isFullScreen, isOnText = false, runningCommand] of cases) {
     const state = { ...atPrompt(line, isFullScreen), isOnText, runningCommand };
@@ -584,28 +587,24 @@ test("a script that waits for a prompt is dropped alone, or when the user types 
   Object.assign(state, atPrompt("$ "));
   await pass(t, 6000, 100);
   assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 2]);
-  typing.run("make\n", { waitsForPrompt: true });
-  await pass(t, 50);
-  assert.deepEqual(sent.splice(0), ["make\r"]);
 
-  output.emit("make\r\n\x1b[?2004l\x1b[?2004h$ ");
-  await pass(t, 1000);
-  typing.noteTyping("ls\r\x1b[200~rm -r old\x1b[201~e\x7f");
-  Object.assign(state, atPrompt("$ rm -r old"));
-  typing.run("make", { waitsForPrompt: true });
-  await pass(t, 6000, 100);
-  assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 3]);
-  // The shell has completed the name.
-  typing.noteTyping("\t");
-  Object.assign(state, atPrompt("$ rm -r older.txt "));
-  typing.run("make", { waitsForPrompt: true });
-  await pass(t, 6000, 100);
-  assert.deepEqual([sent, onCutOff.mock.callCount()], [[], 4]);
-  typing.noteTyping("\x15");
-  Object.assign(state, atPrompt("$ "));
-  typing.run("make", { waitsForPrompt: true });
-  await pass(t, 50);
-  assert.deepEqual(sent, ["make\r"]);
+  // Not every shell reports a begun line, which may also be a pasted one, and would take the script for its end.
+  const cut = "\x05\x15";
+  const cases: [string, boolean | undefined, string[]][] = [
+    ["ls\r", undefined, ["make\r"]],
+    ["rm -r ol\t", undefined, [cut, "make\r"]],
+    ["\x1b[200~rm -r old\r\x1b[201~", undefined, [cut, "make\r"]],
+    ["q", false, ["make\r"]],
+    ["rm -r old", true, []],
+  ];
+  for (const [keys, isLineBegun, expected] of cases) {
+    typing.noteTyping(keys);
+    Object.assign(state, { isLineBegun });
+    typing.run("make\n", { waitsForPrompt: true });
+    await pass(t, 6000, 100);
+    assert.deepEqual(sent.splice(0), expected, keys);
+    typing.stop();
+  }
 });
 
 test("a script goes on in tmux while another pane prints without a rest", async (t) => {

@@ -38,6 +38,8 @@ const LONGEST_ANSWER_MS = 2000;
 /** A prompt that is seen so often in a row is no longer the one at which the last line was typed, even on a slow line. */
 const LOOKS_AT_PROMPT = 6;
 const LOOK_INTERVAL_MS = 500;
+/** Ctrl+E and Ctrl+U. Most shells give back with Ctrl+Y what they have cut. */
+const CUT_LINE = "\x05\x15";
 /** An editor asks for marked pastes, as a shell does, some time before it has drawn itself; fish, before its prompt. */
 const LOOKS_AT_DRAWING = 25;
 const DRAWING_INTERVAL_MS = 20;
@@ -98,8 +100,8 @@ export class ScriptTyping {
   readonly #begunLine = new BegunLine();
   /** Of the script that waits for a prompt before it begins. */
   #waiting: AbortSignal | undefined;
-  /** What the user has typed since the last line. Not every shell reports a begun one. */
-  #typed = "";
+  /** The user may have begun a line, which not every shell reports. */
+  #isLineOpen = false;
 
   constructor(target: ScriptTarget) {
     this.#target = target;
@@ -134,11 +136,7 @@ export class ScriptTyping {
   noteTyping(keys: string): void {
     // An editor that they leave now does not make way for the script.
     if (this.#waiting?.aborted === false) this.cutOff(USER_IS_TYPING);
-    for (const key of keys.replaceAll("\x1b[200~", "").replaceAll("\x1b[201~", "")) {
-      if ("\r\x03\x15".includes(key)) this.#typed = "";
-      else if (key === "\x7f" && !/\p{Cc}/u.test(this.#typed)) this.#typed = this.#typed.slice(0, -1);
-      else this.#typed += key;
-    }
+    this.#isLineOpen = !keys.endsWith("\r");
     if (!this.#last) return;
     this.#screen?.noteTyping();
     this.#begunLine.take(keys, this.#reader?.isForSecret);
@@ -149,7 +147,6 @@ export class ScriptTyping {
   stop(): void {
     this.#stop.abort();
     this.#stop = new AbortController();
-    this.#typed = "";
     this.#end();
   }
 
@@ -179,14 +176,14 @@ export class ScriptTyping {
     const lines = readLines(script);
     let state = await target.readState();
     this.#waiting = signal;
-    const isBegun = ({ line, isOnText }: ShownState) => {
-      const typed = this.#typed;
-      if (typed.trim() === "" || line.trim() === "") return false;
-      if (isOnText || line.trimEnd().at(-1) === typed.trimEnd().at(-1)) return true;
-      // The shell may have completed, recalled or cut it.
-      return /\p{Cc}/u.test(typed) && !/[$#%>❯✗]\s*$|^➜[^✗]*\)\s*$/u.test(line);
-    };
-    while (waitLimit && !signal.aborted && (isBegun(state) || !mayBegin(state, lines[0]!.text))) {
+    while (waitLimit && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
+      await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
+      state = await target.readState();
+    }
+    const mayBeJoined = this.#isLineOpen && state.isLineBegun === undefined && !target.isWindowsShell();
+    if (waitLimit && !signal.aborted && mayBeJoined) {
+      target.send(CUT_LINE);
+      this.#isLineOpen = false;
       await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
       state = await target.readState();
     }

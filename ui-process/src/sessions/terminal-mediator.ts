@@ -552,7 +552,7 @@ export class TerminalMediator {
       takesMarks: terminal.modes.bracketedPasteMode,
       runningCommand,
       // What runs in the background may have printed lines behind the prompt.
-      isLineBegun: isAtPrompt && !isCursorAtPromptEnd && screen.line.trim() !== "",
+      isLineBegun: isAtPrompt ? !isCursorAtPromptEnd && screen.line.trim() !== "" : undefined,
       line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
     };
   }
