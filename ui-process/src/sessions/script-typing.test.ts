@@ -590,16 +590,20 @@ test("a script that waits for a prompt is dropped alone, or when the user types 
 
   // Not every shell reports a begun line, which may also be a pasted one, and would take the script for its end.
   const cut = "\x05\x15";
-  const cases: [string, boolean | undefined, string[]][] = [
+  const cases: [string, boolean | undefined, string[], Partial<Screen>?][] = [
     ["ls\r", undefined, ["make\r"]],
     ["rm -r ol\t", undefined, [cut, "make\r"]],
     ["\x1b[200~rm -r old\r\x1b[201~", undefined, [cut, "make\r"]],
     ["q", false, ["make\r"]],
     ["rm -r old", true, []],
+    // Some of it is still there.
+    ["\x1b[200~rm -r a\rrm -r b\x1b[201~", undefined, [cut], { line: "" }],
+    ["\x1b[200~rm -r a\rrm -r b\r\x1b[201~", undefined, [cut], { line: "  rm -r b" }],
+    ["rm -r old\x1b", undefined, [cut], { line: "$ rm -r ol", isOnText: true }],
   ];
-  for (const [keys, isLineBegun, expected] of cases) {
+  for (const [keys, isLineBegun, expected, rest] of cases) {
     typing.noteTyping(keys);
-    Object.assign(state, { isLineBegun });
+    Object.assign(state, atPrompt("$ "), { isLineBegun }, rest);
     typing.run("make\n", { waitsForPrompt: true });
     await pass(t, 6000, 100);
     assert.deepEqual(sent.splice(0), expected, keys);

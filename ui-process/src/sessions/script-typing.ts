@@ -183,9 +183,12 @@ export class ScriptTyping {
     const mayBeJoined = this.#isLineOpen && state.isLineBegun === undefined && !target.isWindowsShell();
     if (waitLimit && !signal.aborted && mayBeJoined) {
       target.send(CUT_LINE);
-      this.#isLineOpen = false;
       await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
       state = await target.readState();
+      // In zsh and fish, the keys leave the first of several lines, and with vi's keys what follows the cursor.
+      if (!signal.aborted && (state.isOnText || /^(?:\s\s|$)/.test(state.line))) this.cutOff(USER_IS_TYPING);
+      if (signal.aborted) return;
+      this.#isLineOpen = false;
     }
     if (signal.aborted) return;
     this.#waiting = undefined;
