@@ -64,7 +64,7 @@ const endOfAnyPrompt = /[$#%>❯]\s*$|\S(?<!(?:^|\s)\d+)\s$/u;
 const holdsShell = /(?:^|[\s/;&|])(?:(?:fi|c|tc|mo|s)sh|nu|pwsh|telnet|tmux|screen|byobu|zellij)(?![\w.-])/;
 
 /** Whatever has led to a shell, such as an alias or a container. Databases ask with "shop=#", and progress ends in "45%". */
-const isShellPrompt = /(?:(?:^|[\w\s\]~/])#|\$|[^\d\s] ?%|❯)\s*$|^➜/u;
+const isShellPrompt = /(?:(?:^|[\w\s\]~/])#|\$|(?:^|\D)%|[❯»➤\ue0b0])\s*$|➜\s/u;
 
 /** Whether a script may begin where the user is not looking: no editor, pager or question would take its first line. */
 export function mayBegin(
