@@ -200,6 +200,8 @@ test(
     }
     const { atime, mtime } = statSync(sourcePath);
     utimesSync(user.path("linked"), atime, mtime);
+    // It is not of the same second as a source.
+    utimesSync(user.path("foreign"), 0, 0);
     assert.match((await user.failures()).join("\n"), mayBeSource("linked"));
   },
 );
