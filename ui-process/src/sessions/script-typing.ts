@@ -174,22 +174,7 @@ export class ScriptTyping {
     const shell = target.isWindowsShell() ? undefined : await this.#askForShell();
     if (signal.aborted) return;
     const lines = readLines(script);
-    let state = await target.readState();
-    this.#waiting = signal;
-    while (waitLimit && !signal.aborted && !mayBegin(state, lines[0]!.text)) {
-      await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
-      state = await target.readState();
-    }
-    const mayBeJoined = this.#isLineOpen && state.isLineBegun === undefined && !target.isWindowsShell();
-    if (waitLimit && !signal.aborted && mayBeJoined) {
-      target.send(CUT_LINE);
-      await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
-      state = await target.readState();
-      // In zsh and fish, the keys leave the first of several lines, and with vi's keys what follows the cursor.
-      if (!signal.aborted && (state.isOnText || /^(?:\s\s|$)/.test(state.line))) this.cutOff(USER_IS_TYPING);
-      if (signal.aborted) return;
-      this.#isLineOpen = false;
-    }
+    const state = await (waitLimit ? this.#untilPromptIsFree(lines[0]!.text, signal) : target.readState());
     if (signal.aborted) return;
     this.#waiting = undefined;
     const isBusyBox = shell === "ash" || state.line.endsWith(BUSYBOX_AFTER_PROMPT);
@@ -241,6 +226,28 @@ export class ScriptTyping {
       at += typed.length;
     }
     stopReading();
+  }
+
+  /** What the user had begun to type there would be joined to the script, so it is cut. */
+  async #untilPromptIsFree(firstLine: string, signal: AbortSignal): Promise<ShownState> {
+    const target = this.#target;
+    const lookAgain = async () => {
+      await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS));
+      return target.readState();
+    };
+    let state = await target.readState();
+    if (signal.aborted) return state;
+    this.#waiting = signal;
+    while (!signal.aborted && !mayBegin(state, firstLine)) state = await lookAgain();
+    const mayBeJoined = this.#isLineOpen && state.isLineBegun === undefined && !target.isWindowsShell();
+    if (signal.aborted || !mayBeJoined) return state;
+    target.send(CUT_LINE);
+    state = await lookAgain();
+    if (signal.aborted) return state;
+    // In zsh and fish, the keys leave the first of several lines, and with vi's keys what follows the cursor.
+    if (state.isOnText || /^(?:\s\s|$)/.test(state.line)) this.cutOff(USER_IS_TYPING);
+    else this.#isLineOpen = false;
+    return state;
   }
 
   /** Waits for whatever reads the next line. What only the user can answer, such as an editor, is left to them. */
