@@ -188,24 +188,30 @@ export function DecryptionKeyNotFoundDialog({ closeDialog, problem = "missing", 
   );
 }
 
-const confirmRemoval = (keepsAccount: boolean) =>
+const confirmDeletion = (text: string, confirmButtonTitle: string) =>
   requestConfirmDialog({
     title: "Delete local data",
-    text: `All Vellmar data on this device will be deleted${keepsAccount ? " and fetched again from your account. What was never synced, such as saved workspaces, will be lost" : ""}. To keep it, start the system keychain and try again.`,
-    confirmButtonTitle: keepsAccount ? "Delete and re-sync" : "Delete and start over",
+    text: `All Vellmar data on this device will be deleted${text}`,
+    confirmButtonTitle,
     cancelButtonTitle: "Cancel",
     buttonColor: "destructive",
   });
 
+/** While the key may come back. */
+const confirmRemoval = (keepsAccount: boolean) =>
+  keepsAccount
+    ? confirmDeletion(
+        " and fetched again from your account. What was never synced, such as saved workspaces, will be lost. To keep it, start the system keychain and try again.",
+        "Delete and re-sync",
+      )
+    : confirmDeletion(". To keep it, start the system keychain and try again.", "Delete and start over");
+
 /** For a user whose account is gone, or whose password is: nothing can be re-synced then. */
 const confirmStartingOver = () =>
-  requestConfirmDialog({
-    title: "Delete local data",
-    text: "All Vellmar data on this device will be deleted, with every change that was never synced, and you will be logged out. This cannot be undone.",
-    confirmButtonTitle: "Delete and start over",
-    cancelButtonTitle: "Cancel",
-    buttonColor: "destructive",
-  });
+  confirmDeletion(
+    ", with every change that was never synced, and you will be logged out. This cannot be undone.",
+    "Delete and start over",
+  );
 
 /** Rejects when the user closes one of its dialogs. */
 async function resetForgottenPassword(runner: WorkflowRunner, email: string): Promise<unknown> {
