@@ -299,7 +299,7 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
   }
 
   await t.test("a guest that hears nothing more of its host joins anew", async () => {
-    // As after a time in which the guest's window stood still, and missed that the host has given it up.
+    // As on a line that fails for a while. The one that gives up first is now the guest, now the host.
     await host.evaluate(() => {
       const [mediator] = singletonsForUi.mediatorPool.values();
       const { sender } = (mediator!.multiplayerShellBridge as MultiplayerShellBridge).multiplayerApi;

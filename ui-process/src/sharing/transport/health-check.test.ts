@@ -34,18 +34,21 @@ for (const [name, answeredPings, triggerAt, endsAt] of cases) {
   });
 }
 
-test("a guest gives up a host that says nothing for 40 seconds", (t) => {
+test("a guest gives up a host that says nothing for 40 seconds, and knows after 30 that the host has done so", (t) => {
   t.mock.timers.enable({ apis: ["setInterval"] });
   let hasEnded = false;
   const watch = new SilenceWatch(() => {
     hasEnded = true;
   });
   for (let round = 0; round < 3; round++) {
-    t.mock.timers.tick(29_000);
+    t.mock.timers.tick(19_000);
+    assert.equal(watch.isLong, false);
+    t.mock.timers.tick(10_000);
     watch.takeSignOfLife();
   }
-  assert.equal(hasEnded, false);
-  t.mock.timers.tick(40_000);
+  t.mock.timers.tick(30_000);
+  assert.deepEqual([watch.isLong, hasEnded], [true, false]);
+  t.mock.timers.tick(10_000);
   assert.equal(hasEnded, true);
   watch.stop();
 });

@@ -78,6 +78,11 @@ export class SilenceWatch {
     }, pingInterval);
   }
 
+  /** A host that ends the connection now has most likely given its guest up, and still shares the terminal. */
+  get isLong(): boolean {
+    return this.#silentSteps >= maxMissedPings;
+  }
+
   takeSignOfLife(): void {
     this.#silentSteps = 0;
   }

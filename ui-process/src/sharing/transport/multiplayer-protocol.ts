@@ -174,7 +174,7 @@ export class MultiplayerProtocol {
       health?.stop();
       silence?.stop();
       if (lifetime.aborted) return;
-      if (wasOpen) onClose(connection);
+      if (wasOpen && !silence?.isLong) onClose(connection);
       else giveUp();
     });
   }
