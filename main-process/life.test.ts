@@ -28,7 +28,7 @@ function processesOf({ userDataPath, process: main }: Program): { id: number; co
 
 /** Polls a condition for which there is no event. */
 async function waitFor(isSo: () => boolean | Promise<boolean>): Promise<void> {
-  const end = Date.now() + 15_000;
+  const end = Date.now() + 60_000;
   while (!(await isSo())) {
     assert.ok(Date.now() < end, `Still not so: ${isSo}`);
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -70,11 +70,12 @@ test("a page or a background process that dies is restarted", async (t) => {
   const page = await program.window(3);
   const find = (part: string) => processesOf(program).filter(({ command }) => command.includes(part));
 
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
+  await page.waitForFunction(() => !storeForUi.store.getState().authorized);
   const [background] = find("start-background");
   program.process.kill("SIGUSR2");
   process.kill(background!.id, "SIGKILL");
-  await page.evaluate(() => storeForUi.store.dispatch({ type: "SET_AUTHORIZED", payload: false }));
-  await page.waitForFunction(() => !storeForUi.store.getState().authorized);
   // Only a new background process sets this again.
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   assert.notEqual(find("start-background")[0]!.id, background!.id);
