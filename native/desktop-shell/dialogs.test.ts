@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -135,9 +136,9 @@ test("the menu opens at a point and reports the choice", async (t) => {
   assert.ok((await item.boundingBox())!.x > 40);
   assert.equal(await page.getByText("No", { exact: true }).count(), 0);
   await item.click({ modifiers: ["Shift"] });
-  await page.keyboard.press("Control+,");
   await page.keyboard.press("Control+.");
-  await page.evaluate(() => {});
+  await page.keyboard.press("Control+,");
+  while (choices.length < 2) await once(window, "menuChosen");
   const windowId = window.id;
   assert.deepEqual(choices, [
     { itemId: "about", windowId, byAccelerator: false, ctrl: false, shift: true },
