@@ -11,6 +11,7 @@ import { attempt, attemptAsync, err, type Result } from "#shared/result.ts";
 import type { SepKeyService } from "#shared/secure-enclave/sep-key-service.ts";
 import { setVaultsSupported, sync } from "#shared/state/sync.ts";
 import { diffTeamMembers } from "#shared/state/team-members.ts";
+import { accountFeatureToggles } from "#shared/state/user.ts";
 import { ApiEventNames } from "../api/api-client.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
 import type { GRPCApi } from "../api/gateway/grpc-api.ts";
@@ -28,6 +29,7 @@ import type { Database } from "../storage/database/database.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import { Store } from "../storage/store.ts";
 import type { MakeImporter, StoreParts } from "../storage/store-parts.ts";
+import { hasPersonalKeys } from "../sync/key-sync-catch-up.ts";
 import { SyncApiService } from "../sync/sync-api-service.ts";
 import { SyncService } from "../sync/sync-service.ts";
 import { type AfterLogin, AuthService, getStoredSchema } from "./auth-service.ts";
@@ -363,13 +365,10 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (await this.isSuccessorOfStoredUser(answer)) {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
-      // A new account syncs keys, and the first sync would send those that the user has kept here.
       const settings = this.settings.getSettings();
-      const { synchronize_key } = settings ?? {};
       // Their time is that of another account, which may be on another service. This account's settings win over them.
       if (settings) await this.settings.setSettings({ ...settings, updated_at: undefined });
-      if (synchronize_key === false)
-        await this.api.updateSettings({ ...(await this.api.getSettings()), synchronize_key });
+      if (settings?.synchronize_key === false) await this.#keepKeysHere(answer.bulk_account);
       LocalStorage.removeItem("last_sync_version");
       const { isOwner } = this.settings.getDeprecatedUserTeamStatus();
       const { user_id: userId } = answer.bulk_account.account;
@@ -382,6 +381,18 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     await this.settings.clearData();
     await this.settings.generateData();
     this.#compactDatabase();
+  }
+
+  /** A new account syncs keys, and the first sync would send those that the user has kept on this device. */
+  async #keepKeysHere(profile: AccountRecord): Promise<void> {
+    const settings = await this.api.getSettings();
+    if (!settings.synchronize_key) return;
+    // In the older encryption, a new password makes the keys unreadable that the device which sets it does not have.
+    const canDiffer = accountFeatureToggles(profile).encryption_schema === "v5";
+    // Other devices of the user, which sync theirs already, go on with it.
+    if (canDiffer && hasPersonalKeys(await this.api.getDataSync({})))
+      await this.settings.setKeysHeldBack(true);
+    else await this.api.updateSettings({ ...settings, synchronize_key: false });
   }
 
   async #clearData(): Promise<void> {

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
 import { inviteTeamMember } from "#shared/actions/team.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
+import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { getSyncKeysAndIdentities, toggleSyncKeysAndIdentities } from "#shared/state/sync.ts";
@@ -163,6 +164,93 @@ test("a device that moves to an account on another service leaves that account's
     await device.sync();
     assert.equal(getSyncKeysAndIdentities(device.state), false);
   }
+});
+
+for (const end of ["it is switched on there", "the whole account is off for a while"])
+  test(`a device that syncs no keys stays alone with that in an account whose other devices do, until ${end}`, async (t) => {
+    const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+    const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+    const lines = [await startTcpRelay(t, portOf(own)), await startTcpRelay(t, portOf(own))];
+    const [forPhone, forLaptop] = lines.map(({ port }) => ({ ...own, address: `http://127.0.0.1:${port}` }));
+    const moveLine = (line: (typeof lines)[number]) => {
+      line.redirect(portOf(shared));
+      line.cut();
+    };
+    const phone = await Teammate.signUp(t, forPhone!, "ada");
+    const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
+    await phone.store.setHost(new Host({ label: "host", ssh_config: { proxy } }));
+    await phone.sync();
+    const laptop = await Teammate.signIn(t, forLaptop!, phone.email);
+    await phone.ask(toggleSyncKeysAndIdentities, false);
+    await laptop.sync();
+    await phone.store.setSshKey(new SshKey({ label: "phone's", private_key: "secret" }));
+    await laptop.store.setSshKey(new SshKey({ label: "laptop's", private_key: "secret" }));
+
+    moveLine(lines[0]!);
+    await phone.ask(emailSignUp, { email: phone.email, password });
+    await phone.ask(toggleSyncKeysAndIdentities, true);
+    await phone.sync();
+    moveLine(lines[1]!);
+    const host = laptop.store.getHosts()[0]!.clone();
+    host.ssh_config!.proxy!.hostname = "edited";
+    await laptop.store.setHost(host);
+    await laptop.ask(login, { ...laptop.login, isReLogin: true });
+    const syncAll = async () => {
+      for (const device of [laptop, phone, laptop, phone]) await device.sync();
+    };
+    await syncAll();
+    /** Each setting goes up with all others. */
+    const changeColours = async () =>
+      laptop.facade.sync(await laptop.facade.auth.updateUserProfile(), { color_scheme: "Dracula" });
+    await changeColours();
+    await syncAll();
+    const tablet = await Teammate.signIn(t, shared, phone.email);
+    const describe = ({ state, store }: Teammate) => ({
+      syncsKeys: getSyncKeysAndIdentities(state),
+      keys: store
+        .getSshKeys()
+        .map(({ label }) => label)
+        .sort(),
+      proxies: store.getHosts().map(({ ssh_config }) => {
+        const { hostname, identity } = ssh_config!.proxy!;
+        return [hostname, identity?.username];
+      }),
+    });
+    const proxies = [["edited", "gate"]];
+    assert.deepEqual(describe(laptop), { syncsKeys: false, keys: ["laptop's"], proxies });
+    for (const device of [phone, tablet])
+      assert.deepEqual(describe(device), { syncsKeys: true, keys: ["phone's"], proxies });
+
+    if (end === "it is switched on there") await laptop.ask(toggleSyncKeysAndIdentities, true);
+    else {
+      await phone.ask(toggleSyncKeysAndIdentities, false);
+      await laptop.sync();
+      await changeColours();
+      await phone.sync();
+      assert.equal(getSyncKeysAndIdentities(phone.state), false);
+      await phone.ask(toggleSyncKeysAndIdentities, true);
+    }
+    await syncAll();
+    for (const device of [laptop, phone])
+      assert.deepEqual(describe(device), { syncsKeys: true, keys: ["laptop's", "phone's"], proxies });
+  });
+
+test("an account with the older encryption, where a new password seals keys anew, is of one mind about them", async (t) => {
+  const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+  const line = await startTcpRelay(t, portOf(own));
+  const phone = await Teammate.signUp(t, shared, "ada");
+  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "ada");
+  for (const service of [own, shared]) service.setAccount(phone.email, { schema: "v3" });
+  LocalStorage.setDeprecatedEncryptionSchema("v3");
+  await phone.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
+  await phone.sync();
+  await laptop.ask(toggleSyncKeysAndIdentities, false);
+  line.redirect(portOf(shared));
+  line.cut();
+  await laptop.ask(login, { ...laptop.login, isReLogin: true });
+  await phone.sync();
+  assert.equal(getSyncKeysAndIdentities(phone.state), false);
 });
 
 test("a team keeps the host that one device has given it after a move, when another one comes with an edit", async (t) => {

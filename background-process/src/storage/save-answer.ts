@@ -3,9 +3,9 @@ import { applyVaultConfig, sameVault, vaultKeyOf } from "#shared/records/vault.t
 import { relationsInto, relationsOf } from "./collections.ts";
 import { editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
 import { fieldsToKeep } from "./merge-edit.ts";
-import { toBase } from "./pending-edit.ts";
+import { startEdit, toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
-import { mapReferences, type Reference, toStoredReference } from "./reference.ts";
+import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
 import { subjectOf } from "./statements.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
@@ -181,16 +181,28 @@ const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
   typeof edited_at === "number" ? edited_at : parseBackendTimeFormat(String(updated_at)).getTime() || 0;
 
 function store(record: OpenedRecord, row: StoredRow | undefined, context: Context, model?: SyncModel): void {
-  const stored = context.collection.write(toStoredRow(record, row, context), model);
+  const received = toStoredRow(record, row, context);
+  const next = { ...received, status: "UPDATE_FAILED", edit: startEdit() } as const;
+  const stored = context.collection.write(lacksLogin(record, row, context) ? next : received, model);
   // Records that refer to this one may have arrived before it.
   if (!row) repoint(context.collections, { id: record.id }, stored);
+}
+
+/** A device without key sync sends a proxy without its login. The service is to get that back, for devices that are new. */
+function lacksLogin(
+  record: OpenedRecord,
+  row: StoredRow | undefined,
+  { collection, syncKeysAndIdentities }: Context,
+): boolean {
+  const isSynced = syncKeysAndIdentities && vaultKeyOf(record) === null;
+  return collection.name === "proxies" && isSynced && Boolean(row?.identity) && !("identity" in record);
 }
 
 /** The row for a received record. What the record does not say stays as it is in `row`. */
 function toStoredRow(
   record: OpenedRecord,
   row: StoredRow | undefined,
-  { collection, collections, clockLead }: Context,
+  { collection, collections, clockLead, syncKeysAndIdentities }: Context,
 ): StoredRow {
   const servedTime = timeOf(record);
   const edited =
@@ -206,7 +218,17 @@ function toStoredRow(
   const { commonFields, localRelations } = collection.definition;
   for (const field in localRelations) delete received[field];
   for (const [relation, into] of collection.syncedRelations) {
-    if (relation in received) received[relation] = bind(received[relation], collections[into]);
+    if (!(relation in received)) continue;
+    const targets = collections[into];
+    const bound = bind(received[relation], targets);
+    // Without key sync, a login that others have chosen never arrives, and must not take the place of this device's.
+    const isHeldBack = !syncKeysAndIdentities && !isShared && targets.definition.followsKeySync;
+    const isOurs =
+      isHeldBack &&
+      referencesIn(bound).some(isUnseen) &&
+      referencesIn(row?.[relation]).some((reference) => targets.findById(reference));
+    if (isOurs) delete received[relation];
+    else received[relation] = bound;
   }
   if (commonFields.includes("credentials_mode")) {
     received.credentials_mode = isShared

@@ -53,6 +53,7 @@ interface SettingsRecords {
     date?: number;
     answer?: string;
     areKeysBehind?: boolean;
+    areKeysHeldBack?: boolean;
     areSettingsNew?: boolean;
   };
   user_settings: UserSettings & { local_id: "user_settings" };
@@ -222,6 +223,15 @@ export class SettingsCollection {
 
   async setKeysCaughtUp(): Promise<void> {
     if (this.#records.last_sync) this.#save("last_sync", { areKeysBehind: false });
+  }
+
+  /** Whether this device alone syncs no keys, in an account that does. Its settings then say so, too. */
+  areKeysHeldBack(): boolean {
+    return this.#records.last_sync?.areKeysHeldBack === true;
+  }
+
+  async setKeysHeldBack(areKeysHeldBack: boolean): Promise<void> {
+    if (this.#records.last_sync) this.#save("last_sync", { areKeysHeldBack });
   }
 
   async clearData(): Promise<void> {

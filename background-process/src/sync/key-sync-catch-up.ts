@@ -14,6 +14,16 @@ const keyCollections = syncedCollectionNames.filter(
     collectionDefinitions[name].followsKeySync || ["telnet_configs", "ssh_configs", "proxies"].includes(name),
 );
 
+/** Whether a complete answer holds keys or identities of the user's own. */
+export const hasPersonalKeys = (answer: SyncAnswer): boolean =>
+  syncedCollectionNames
+    .map((name) => collectionDefinitions[name])
+    .some(
+      ({ followsKeySync, nameOfSetInSync }) =>
+        followsKeySync &&
+        answer[nameOfSetInSync!]?.some((record) => vaultKeyOf(record as ReceivedRecord) === null),
+    );
+
 /** Leaves out the personal keys and identities that don't open, such as those sealed under a former password. */
 export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOptions): SyncAnswer {
   const readable = { ...answer };

@@ -45,7 +45,9 @@ export class UserSettingsSync {
   }
 
   async push(changes: Partial<UserSettings>): Promise<UserSettings> {
-    return this.#store(await this.#send(changes));
+    const settings = await this.#send(changes);
+    if (changes.synchronize_key !== undefined) await this.#settings.setKeysHeldBack(false);
+    return this.#store(settings);
   }
 
   get #local(): UserSettings {
@@ -54,11 +56,16 @@ export class UserSettingsSync {
   }
 
   #send(changes: Partial<UserSettings>, signal?: AbortSignal): Promise<UserSettings> {
-    return this.#api.updateSettings({ ...this.#local, ...changes }, signal);
+    const ofAccount = this.#settings.areKeysHeldBack() && { synchronize_key: true };
+    return this.#api.updateSettings({ ...this.#local, ...ofAccount, ...changes }, signal);
   }
 
   async #store(settings: UserSettings): Promise<UserSettings> {
-    await this.#settings.setSettings(settings);
-    return settings;
+    const areKeysHeldBack = this.#settings.areKeysHeldBack() && settings.synchronize_key === true;
+    const own = areKeysHeldBack ? { ...settings, synchronize_key: false } : settings;
+    await this.#settings.setSettings(own);
+    // Once key sync is off in the whole account, this device follows it again.
+    if (!areKeysHeldBack) await this.#settings.setKeysHeldBack(false);
+    return own;
   }
 }
