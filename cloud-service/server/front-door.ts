@@ -20,6 +20,12 @@ interface Routes {
   socketAt(path: string): ((client: ClientSocket) => void) | undefined;
 }
 
+/**
+ * How long a connection stays open without a request. One that sets out just as the connection ends is lost, and with the
+ * usual five seconds that happens on a busy machine.
+ */
+const IDLE_MS = 60_000;
+
 /** Every request and socket comes in here: strangers' pages are kept out, and every failure is caught. */
 export function frontDoor(
   routes: Routes,
@@ -33,7 +39,7 @@ export function frontDoor(
     [SIGNALLING_PATH, new WebSocketServer({ noServer: true, maxPayload: MAX_SIGNAL_BYTES })],
   ]);
 
-  const server = createServer(async (request, response) => {
+  const server = createServer({ keepAliveTimeout: IDLE_MS }, async (request, response) => {
     try {
       await routes.answer(request, response, checkAddress(request, publicHost));
     } catch (error) {
