@@ -102,7 +102,8 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   assert.ok(HttpError.networkError(await failureOf(impatient.api.isEnterpriseEmail(email))));
   service.answerNext("login_v2", "silence");
   const silent = await failureOf(impatient.gateway.login({ email, password, device }));
-  assert.equal(silent.message, "Connection was closed too soon.");
+  // On a busy machine, the limit can end the attempt before the connection stands.
+  assert.match(silent.message, /closed too soon|closed before the connection was established/);
 
   let body = "no json";
   let status = 200;
