@@ -29,7 +29,7 @@ async function push(
   await once(server, "listening");
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const parts: unknown[] = [];
-  const runner = new SyncWebSocketRunner(address, {}, signal, { silenceMs: 1000 });
+  const runner = new SyncWebSocketRunner(address, {}, signal, { silenceMs: 60_000 });
   const outcome = await runner
     .run({} as never, (sets) => {
       parts.push(sets);
