@@ -115,7 +115,8 @@ for (const schema of schemas) {
     await there.store.setHost(received);
     await settle(there, here);
     assert.equal(find(here, "host")!.getMergedSshConfig().port, 2200);
-    assert.doesNotMatch(cloud.received.join(), /secret of|root|192\.0\.2/);
+    // Encrypted text can hold four letters by chance, but no quote.
+    assert.doesNotMatch(cloud.received.join(), /secret of|"root|192\.0\.2/);
   });
 
   test(`changes made while a response is in flight are kept, in schema ${schema}`, async (t) => {
