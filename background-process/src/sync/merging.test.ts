@@ -181,19 +181,20 @@ test(
       await TestDevice.start(t, "stale", service),
     ];
     const clocks = useClocks(t);
-    clocks.set(0);
     await fresh.signUp();
+    clocks.set(0, 2);
     const hosts = ["first", "second"].map(
       (label) => new Host({ label, address: "old", ssh_config: { port: 1 } }),
     );
     for (const host of hosts) await storeOf(fresh).setHost(host);
+    clocks.set(0);
     await fresh.sync();
     await stale.signIn();
     await stale.sync();
-    await new Promise((resolve) => setTimeout(resolve, 2000));
-    clocks.set(0);
+    clocks.set(0, 1);
     const [{ ssh_config, ...first }] = storeOf(fresh).getHosts() as [Host];
     await edit(fresh, first.id!, { address: "new", ssh_config: { ...ssh_config, port: 2 } });
+    clocks.set(0);
     await fresh.sync();
 
     for (const order of [
