@@ -4,6 +4,7 @@ import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import type { CloudMail, CloudServiceMessage } from "#shared/cloud/service-process.ts";
+import { freePort } from "#testing/free-port.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { Mailbox } from "../../../cloud-service/mail/mailbox.ts";
 
@@ -27,7 +28,9 @@ export class ServiceProcess {
   }
 
   async restart(): Promise<void> {
-    this.#process = fork(script, ["--data", this.folder, "--port", URL.parse(this.address)?.port ?? "0"]);
+    // One that the system picks could be given to somebody else while the service is down.
+    const port = URL.parse(this.address)?.port ?? (await freePort());
+    this.#process = fork(script, ["--data", this.folder, "--port", String(port)]);
     const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];
     if ("address" in message) this.address = message.address;
   }

@@ -9,6 +9,7 @@ import type { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
+import { freePort } from "#testing/free-port.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startCloudService } from "../../../cloud-service/start-cloud-service.ts";
@@ -24,7 +25,9 @@ const PERSONAL = { is_shared: false, encrypted_with: null, credentials_mode: nul
 /** The service, in this process and by its clock, with a backup of its data. */
 async function startService(t: TestContext) {
   const [folder, backup] = [temporaryFolder(t), temporaryFolder(t)].map((each) => join(each, "cloud"));
-  const start = (port?: number) => startCloudService({ folder: folder!, port, loopbackCandidatesOnly: true });
+  // One that the system picks could be given to somebody else while the service is down.
+  const port = await freePort();
+  const start = () => startCloudService({ folder: folder!, port, loopbackCandidatesOnly: true });
   let service = await start();
   const { address } = service;
   t.after(() => service.close());
@@ -32,7 +35,7 @@ async function startService(t: TestContext) {
     await service.close();
     rmSync(to, { recursive: true, force: true });
     cpSync(from, to, { recursive: true });
-    service = await start(Number(URL.parse(address)!.port));
+    service = await start();
   };
   return {
     address,
