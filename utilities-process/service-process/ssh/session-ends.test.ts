@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
-import { setTimeout as delay } from "node:timers/promises";
+import { setTimeout as delay, setImmediate } from "node:timers/promises";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
@@ -329,16 +329,19 @@ test("a command that prints without end is ended, and its login goes on", async 
 test("a silent host is given up when keepalives are on", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
-  const { connection, ends } = testConnection(t, host, {}, { keepaliveInterval: 0.1 });
+  // The test moves this clock, since a busy server may well take longer for its answers than a short interval allows.
+  t.mock.timers.enable({ apis: ["setInterval"] });
+  const keepaliveInterval = 30;
+  const { connection, ends } = testConnection(t, host, {}, { keepaliveInterval });
   const shell = await openShell(provider, connection);
-  const sessionProcess = Promise.withResolvers<number>();
-  void shell
-    .waitFor(/server=(\d+)/)
-    .then((text) => sessionProcess.resolve(Number(/server=(\d+)/.exec(text)![1])));
   shell.sendData("echo server=$(ps -o ppid= -p $$ | tr -d ' ')\r");
-  const pid = await sessionProcess.promise;
+  const pid = Number(/server=(\d+)\r/.exec(await shell.waitFor(/server=\d+\r/))![1]);
   process.kill(pid, "SIGSTOP");
   t.after(() => process.kill(pid, "SIGKILL"));
+  while (ends.length === 0) {
+    t.mock.timers.tick(keepaliveInterval * 1000);
+    await setImmediate();
+  }
   await shell.done;
   assert.deepEqual(ends, ["error: The server does not answer"]);
 });
