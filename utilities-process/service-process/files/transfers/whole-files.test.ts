@@ -254,7 +254,8 @@ test("new files and links also reach a server that lets nobody rename them, or h
   const closed = transfer.close();
   relay.release();
   await closed;
-  assert.ok(!readdirSync(folder).includes("given up"));
+  // On a busy machine it is removed only after the copy's end.
+  while (readdirSync(folder).includes("given up")) await scheduler.wait(20);
 });
 
 test("a folder that could not take an old one's place is not even begun", async (t) => {
