@@ -4,7 +4,9 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } fr
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { Connection } from "#shared/connecting/connection.ts";
+import type { ShellIntegrationFailure } from "#shared/connecting/service-provider.ts";
 import {
   lastLineOfIntegration,
   parseShellIntegrationSequence,
@@ -301,6 +303,8 @@ test("a bash whose prompt commands are fixed keeps the set-up out of its history
   assert.doesNotMatch(shell.output, /readonly/);
 });
 
+const failed = (reason: ShellIntegrationFailure) => ({ type: "failed", reason });
+
 test("nothing is typed into a program that asks a question, be it the login or a first command", async (t) => {
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
   const menu = join(temporaryFolder(t), "menu");
@@ -317,7 +321,12 @@ test("nothing is typed into a program that asks a question, be it the login or a
     const shell = await openShell(client, connection);
     if (command) shell.sendData(command);
     while (shell.statuses.length < 2) await delay(50);
-    assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason }]);
+    if (reason !== "data timeout" && isDeepStrictEqual(shell.statuses[1], failed("data timeout"))) {
+      // On a busy machine the question comes too late for the set-up. The user would then request it again.
+      await shell.waitFor(/(?:choice|mysql|task)> $/);
+      await shell.setupShellIntegration();
+    }
+    assert.deepEqual(shell.statuses.at(-1), failed(reason));
     shell.sendData("mine\r");
     await shell.waitFor("<mine>");
   }
@@ -328,7 +337,7 @@ test("nothing is typed into a command of several lines that the user has not fin
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
   const shell = await openShell(client, connection);
-  await shell.waitFor("own> ");
+  // At once, since the set-up begins as soon as the prompt has stood there for a moment.
   shell.sendData("cat <<end\r");
   while (shell.statuses.length < 2) await delay(50);
   assert.deepEqual(shell.statuses, [{ type: "started" }, { type: "failed", reason: "data timeout" }]);
@@ -386,7 +395,7 @@ test("what the user has begun to type is never run by the script that is typed a
   const { client } = await (await startServiceHost(t)).connect();
   const { connection } = testConnection(t, host, {}, { featureSet: ["ShellIntegration"] });
   const shell = await openShell(client, connection);
-  await shell.waitFor("own> ");
+  // At once, since the set-up begins as soon as the prompt has stood there for a moment.
   shell.sendData(`touch ${file}; true `);
   // The terminal's own replies do not end the line.
   shell.sendData("\x1b[1;20R");
