@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir, tmpdir } from "node:os";
@@ -63,7 +64,9 @@ export async function serveTerminalPage(
   environment: object,
   page = join(import.meta.dirname, "terminal-page.html"),
 ): Promise<ServedTerminalPage> {
-  const folder = await buildPage(page);
+  const built = builds.get(page) ?? buildPage(page);
+  builds.set(page, built);
+  const folder = await built;
   const served: ServedTerminalPage = {
     address: "",
     received: {},
@@ -72,7 +75,6 @@ export async function serveTerminalPage(
       for (const client of sockets.clients) client.terminate();
       server.closeAllConnections();
       server.close();
-      await rm(folder, { recursive: true });
     },
   };
   const server = createServer(async (request, response) => {
@@ -98,8 +100,12 @@ export async function serveTerminalPage(
   return served;
 }
 
+/** By page, the folder that holds it. A build takes as long as many a test. */
+const builds = new Map<string, Promise<string>>();
+
 async function buildPage(page: string): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), "vellmar-terminal-"));
+  const folder = mkdtempSync(join(tmpdir(), "vellmar-terminal-"));
+  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
   await build({
     configFile: false,
     root: join(page, ".."),
