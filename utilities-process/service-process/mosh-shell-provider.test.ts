@@ -18,7 +18,7 @@ test("Mosh starts its server by itself, takes part in the SSH login and leaves n
   const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
   const shell = await openShell(client, connection);
   shell.sendData("echo $((6 * 7)) $PPID\r");
-  const server = Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]);
+  const server = Number(/42 (\d+)\D/.exec(await shell.waitFor(/42 \d+\D/))![1]);
 
   // Commands for the running session need no login of their own.
   assert.equal((await client.exec(connection.clone({ protocol: "ssh" }), "echo hi")).data.trim(), "hi");
@@ -54,7 +54,7 @@ test("a Mosh session that is cancelled ends its server, too", async (t) => {
   const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
   const shell = await openShell(client, connection);
   shell.sendData("echo $((6 * 7)) $PPID\r");
-  const server = Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]);
+  const server = Number(/42 (\d+)\D/.exec(await shell.waitFor(/42 \d+\D/))![1]);
   connection.abort();
   await shell.done;
   assert.deepEqual(ends, ["disconnected"]);
@@ -73,7 +73,7 @@ test("a Mosh session ends with its user's command to quit, but not with a host t
     const { connection, ends } = testConnection(t, host, {}, { protocol: "mosh" });
     const shell = await openShell(client, connection);
     shell.sendData("echo $((6 * 7)) $PPID\r");
-    process.kill(Number(/42 (\d+)/.exec(await shell.waitFor(/42 \d+/))![1]), signal);
+    process.kill(Number(/42 (\d+)\D/.exec(await shell.waitFor(/42 \d+\D/))![1]), signal);
     for (const key of keys) shell.sendData(key);
     await shell.done;
     assert.equal(ends.length, 1);

@@ -73,7 +73,7 @@ test("the end of the output arrives even if its shell ended long before", async 
       onShellIntegrationStatus() {},
       onOutput(piece) {
         text += piece;
-        const pid = /^1001 (\d+)/m.exec(text)?.[1];
+        const pid = /^1001 (\d+)\s/m.exec(text)?.[1];
         if (pid) ended.resolve(Number(pid));
         return taken.promise;
       },
@@ -97,7 +97,7 @@ test("when the last client vanishes, everything that it ran ends with the host, 
   const { connection, ends } = testConnection(t, {}, {}, { ...local, sessionLogData });
   const shell = await openShell(client, connection);
   shell.sendData("trap '' HUP; echo $((1000 + 1)) $$\r");
-  const pid = Number(/1001 (\d+)/.exec(await shell.waitFor(/1001 \d+/))![1]);
+  const pid = Number(/1001 (\d+)\s/.exec(await shell.waitFor(/1001 \d+\s/))![1]);
   await decisions.settle("keep", shell);
   const { sshd, host: server } = await startTestHost(t);
   const forwarding = Promise.withResolvers<void>();
