@@ -356,6 +356,9 @@ test("records change their vault in the real program", {
       new Snippet({ label: "Deploy", script: "make", targetHosts: [web], ...bob.inVault("Team") }),
     );
     await bob.sync();
+    await bobs.page.waitForFunction(() =>
+      storeForUi.store.getState().entities.snippets.some(({ label }) => label === "Deploy"),
+    );
     await chooseInCardMenu(page, "Deploy", "Move to", "Personal");
     await wizard(page).getByRole("button", { name: "1 host web", exact: true }).waitFor();
     await page.keyboard.press("Enter");
