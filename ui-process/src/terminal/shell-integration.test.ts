@@ -10,12 +10,7 @@ import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { tabOf } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
-import {
-  terminalText,
-  untilConnected,
-  untilTerminalHasFocus,
-  untilTerminalSays,
-} from "#testing/terminal-tabs.ts";
+import { untilConnected, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 declare global {
   var shellSays: { input?: string; cwd?: string; started: string[]; exited: string[] };
@@ -60,8 +55,7 @@ test(
     );
     // The set-up's lines are removed a moment later.
     await page.waitForTimeout(1000);
-    const [, ...afterMotd] = (await terminalText(page)).split("permitted by applicable law.");
-    assert.match(afterMotd.join(), new RegExp(`^\\s*${prompt}[^\\n]*$`));
+    await untilTerminalSays(page, new RegExp(`permitted by applicable law\\.\\s*${prompt}[^\\n]*$`));
 
     const long = `echo ${"long ".repeat(25)}end`;
     await page.keyboard.type(long);
