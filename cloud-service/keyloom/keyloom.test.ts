@@ -4,7 +4,7 @@ import { signCertificate } from "#native/libvellmar/certificate.ts";
 import { generateSshKey } from "#native/libvellmar/key-writer.ts";
 import { pack } from "#native/libvellmar/wire-format.ts";
 import type { CAKey } from "#shared/actions/keyloom.ts";
-import { memberProfile, type NewDeviceKey } from "#shared/cloud/keyloom.ts";
+import { memberProfile, type NewDeviceKey, type NewSecurityKey } from "#shared/cloud/keyloom.ts";
 import type { HttpError } from "#shared/errors.ts";
 import { curlProfile, makeSecurityKeyLine } from "#testing/keyloom.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
@@ -35,9 +35,15 @@ async function makeSecurityKey(ca: CAKey) {
   };
 }
 
-const create = (api: Api, username: string, { ca_public_key }: CAKey) =>
+const create = (
+  api: Api,
+  username: string,
+  { ca_public_key }: CAKey,
+  security_key_bound_keys?: NewSecurityKey[],
+) =>
   api.createKeyloom({
     username,
+    security_key_bound_keys,
     ca_public_key,
     ca_encrypted_private_key: "sealed",
     default_passkey_type: "ED25519",
@@ -122,6 +128,18 @@ test("the service refuses what would let somebody else in, and the profile stays
     [
       "a software key as a security key",
       () => withToken(ada, { add: { security_key_bound_keys: [{ ...adasSecurityKey, ...key }] } }),
+      400,
+      "public_key",
+    ],
+    [
+      "a new identity with a security key of another CA",
+      async () => create(newcomer.api, "newcomer", eve.ca, [await makeSecurityKey(ca)]),
+      400,
+      "certificate",
+    ],
+    [
+      "a new identity with a software key as a security key",
+      () => create(newcomer.api, "newcomer", ca, [{ ...adasSecurityKey, ...key }]),
       400,
       "public_key",
     ],

@@ -14,6 +14,8 @@ import { KeyloomReader } from "./keyloom-reader.ts";
 type NewPasskey = Pick<NewDeviceKey, "public_key" | "certificate" | "created_at" | "biometric_type"> &
   Partial<NewSecurityKey>;
 
+type Certifier = Pick<KeyloomIdentity, "ca_public_key">;
+
 const isOnSecurityKey = ({ public_key }: { public_key: string }) => public_key.startsWith("sk-");
 
 /** Changes Keyloom identities. Every change happens whole or not at all, and the user's other devices hear of it. */
@@ -30,6 +32,7 @@ export class Keylooms {
 
   create({ account, deviceId }: Session, fields: BodyOf<"createKeyloom">): KeyloomIdentity {
     const { username, default_passkey_type, ca_public_key, ca_encrypted_private_key } = fields;
+    const { security_key_bound_keys: securityKeys = [] } = fields;
     return this.#database.transaction(() => {
       const existing = this.reader.describe(account.id, deviceId);
       // The answer to an earlier try was lost.
@@ -42,6 +45,8 @@ export class Keylooms {
         "INSERT INTO keyloom_identities VALUES (?, ?, ?, 0, ?, ?)",
         ...[account.id, username, default_passkey_type, ca_public_key, ca_encrypted_private_key],
       );
+      // No password is asked for: whoever may choose the CA could let in any key.
+      this.#addSecurityKeys(account, fields, securityKeys);
       return this.#settle(account, deviceId)!;
     });
   }
@@ -87,10 +92,7 @@ export class Keylooms {
         if (!identity.security_key_bound_keys.some((key) => key.id === id)) throw notFound();
         this.#database.run("DELETE FROM keyloom_passkeys WHERE id = ?", id);
       }
-      for (const key of added) {
-        if (!isOnSecurityKey(key)) throw Refused.field("public_key", "This key is not on a security key.");
-        this.#add(session.account, identity, { ...key, created_at: new Date().toISOString() }, null);
-      }
+      this.#addSecurityKeys(session.account, identity, added);
     });
   }
 
@@ -127,7 +129,14 @@ export class Keylooms {
     });
   }
 
-  #add({ id }: Account, { ca_public_key }: KeyloomIdentity, key: NewPasskey, deviceId: number | null): void {
+  #addSecurityKeys(account: Account, identity: Certifier, keys: NewSecurityKey[]): void {
+    for (const key of keys) {
+      if (!isOnSecurityKey(key)) throw Refused.field("public_key", "This key is not on a security key.");
+      this.#add(account, identity, { ...key, created_at: new Date().toISOString() }, null);
+    }
+  }
+
+  #add({ id }: Account, { ca_public_key }: Certifier, key: NewPasskey, deviceId: number | null): void {
     const { certificate, created_at, biometric_type = null, label = null, encrypted_metadata = null } = key;
     const publicKey = withoutComments(key.public_key);
     if (!isCertifiedBy(certificate, publicKey, ca_public_key)) {

@@ -8,6 +8,7 @@ const KEY_TYPE = "(ssh-ed25519|ssh-rsa|ecdsa-sha2-nistp256|sk-ecdsa-sha2-nistp25
 const BASE64 = "[A-Za-z0-9+/]+={0,2}";
 const MAX_LINE_LENGTH = 8000;
 const MAX_KEYS_AT_ONCE = 8;
+const MAX_SECURITY_KEYS_TAKEN_OVER = 100;
 
 const line = (pattern: string, error: string) =>
   z
@@ -30,8 +31,8 @@ const caPublicKey = line(
 const sealedText = z.string().min(1).max(MAX_LINE_LENGTH);
 const passkeyType = z.enum(["ECDSA-SK", "ED25519", "ECDSA", "RSA"]);
 const wizard = z.object({ wizard_id: z.string().max(100).optional() });
-const fewOf = <Item extends z.ZodType>(item: Item) =>
-  z.array(z.unknown()).max(MAX_KEYS_AT_ONCE, { abort: true }).pipe(listOf(item));
+const fewOf = <Item extends z.ZodType>(item: Item, most = MAX_KEYS_AT_ONCE) =>
+  z.array(z.unknown()).max(most, { abort: true }).pipe(listOf(item));
 
 const newDeviceKey = z.object({
   public_key: publicKey,
@@ -57,6 +58,8 @@ export const newIdentity = wizard.extend({
   username,
   ...encryptedCAKey.shape,
   default_passkey_type: passkeyType.exclude(["ECDSA-SK"]),
+  /** Those that the device knows from an identity which has ended with the user's former account. */
+  security_key_bound_keys: fewOf(newSecurityKey, MAX_SECURITY_KEYS_TAKEN_OVER).optional(),
 });
 
 export const identityChange = wizard

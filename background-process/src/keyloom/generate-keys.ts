@@ -1,9 +1,10 @@
 import { signCertificate } from "#native/libvellmar/certificate.ts";
 import { generateSshKey } from "#native/libvellmar/key-writer.ts";
 import type { CAKey } from "#shared/actions/keyloom.ts";
+import type { NewSecurityKey } from "#shared/cloud/keyloom.ts";
 import type { KeygenOptions } from "#shared/records/key-types.ts";
-import type { LocalPasskey } from "#shared/records/keyloom-data.ts";
-import { appendKeyloomPasskeyComment } from "#shared/records/passkey-comment.ts";
+import type { LocalPasskey, SecurityPasskey } from "#shared/records/keyloom-data.ts";
+import { appendKeyloomPasskeyComment, withoutComments } from "#shared/records/passkey-comment.ts";
 import { createBiometricPasskey, type Enclave } from "./hardware-passkeys.ts";
 import { failWith } from "./keyloom-failures.ts";
 
@@ -46,6 +47,22 @@ export function certifyAnew(
       ...passkey,
       public_key: appendKeyloomPasskeyComment(passkey.public_key, username),
       certificate: await signCertificate(passkey.public_key, caPrivateKey, username),
+    })),
+  );
+}
+
+/** Likewise for the passkeys of security keys, which cannot sign without the private files that are stored here. */
+export function certifySecurityKeysAnew(
+  passkeys: SecurityPasskey[],
+  caPrivateKey: string,
+  username: string,
+): Promise<NewSecurityKey[]> {
+  return Promise.all(
+    passkeys.map(async ({ label, public_key, metadata }) => ({
+      label,
+      public_key: withoutComments(public_key),
+      encrypted_metadata: metadata,
+      certificate: await signCertificate(public_key, caPrivateKey, username),
     })),
   );
 }

@@ -5,7 +5,7 @@ import type { BodyOf } from "#shared/cloud/operations.ts";
 import { hasStatus } from "#shared/failure.ts";
 import { fallbackDefaultKeyloomPasskeysType } from "#shared/records/passkey-types.ts";
 import { toAuthFailure } from "../api/account-failure.ts";
-import { generateCAKey } from "./generate-keys.ts";
+import { certifySecurityKeysAnew, generateCAKey } from "./generate-keys.ts";
 import { failure, toCreationFailure } from "./keyloom-failures.ts";
 import {
   callAsUser,
@@ -38,9 +38,16 @@ export function* serveIdentityRequests(parts: KeyloomParts): Workflow {
   yield* serveRequests(
     requests.setupKeyloom,
     function* ({ username, wizard_id }) {
-      const caKey = yield* makeEncryptedCAKey();
+      const caKey = yield* callRequest(requests.generateKeyloomCAKey, undefined);
+      const sealedKey = yield* callRequest(requests.encryptKeyloomCAKey, caKey);
       const default_passkey_type = fallbackDefaultKeyloomPasskeysType;
-      yield* callAsUser(calls.createKeyloom, { username, ...caKey, default_passkey_type, wizard_id });
+      // They are of an identity that has ended with the user's former account. The answer replaces them here.
+      const { securityPasskeys } = calls.repository.getCombinedData();
+      const taken = yield* call(certifySecurityKeysAnew, securityPasskeys, caKey.ca_private_key, username);
+      yield* callAsUser(calls.createKeyloom, {
+        ...{ username, ...sealedKey, default_passkey_type, wizard_id },
+        ...(taken.length > 0 && { security_key_bound_keys: taken }),
+      });
       return yield* publishKeyloom(parts);
     },
     toCreationFailure,

@@ -29,8 +29,16 @@ export class KeyloomService {
     return answer && decryptData(await this.#getKeys(), answer);
   }
 
+  /** Takes the metadata of security keys in the clear. */
   createKeyloom(fields: BodyOf<"createKeyloom">): Promise<OpenedIdentity> {
-    return this.#change(() => this.#api.createKeyloom(fields));
+    const { security_key_bound_keys: securityKeys } = fields;
+    if (!securityKeys) return this.#change(() => this.#api.createKeyloom(fields));
+    return this.#change((keys) =>
+      this.#api.createKeyloom({
+        ...fields,
+        security_key_bound_keys: cryptMetadata(keys, "encrypt", securityKeys),
+      }),
+    );
   }
 
   updateKeyloomProperties(changes: BodyOf<"updateKeyloom">): Promise<OpenedIdentity> {

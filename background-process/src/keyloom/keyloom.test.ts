@@ -5,13 +5,18 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { takeEvery } from "typed-redux-saga";
 import { windowsHello } from "#native/windows-hello/windows-hello.ts";
-import { emailSignUp, login, logout } from "#shared/actions/account.ts";
+import {
+  emailSignUp,
+  login,
+  logout,
+  securityToken as securityTokenRequest,
+} from "#shared/actions/account.ts";
 import type { Action } from "#shared/actions/create-action.ts";
 import { showDialogImpl } from "#shared/actions/dialogs.ts";
 import * as requests from "#shared/actions/keyloom.ts";
 import { createTeam } from "#shared/actions/team.ts";
 import { windowCreated, windowFocused } from "#shared/actions/windows.ts";
-import { noKeyloomData } from "#shared/records/keyloom-data.ts";
+import { type KeyloomCombinedData, noKeyloomData } from "#shared/records/keyloom-data.ts";
 import { withoutComments } from "#shared/records/passkey-comment.ts";
 import { setAuthorized } from "#shared/state/authorized.ts";
 import { keyloomConnectionDataSelector } from "#shared/state/keyloom.ts";
@@ -24,6 +29,7 @@ import {
   curlProfile,
   loseKeyPair,
   makeEcdsaPublicKey,
+  makeSecurityKeyLine,
   runKeyloom,
   setUpKeyloom,
   wizard,
@@ -42,6 +48,14 @@ async function start(t: TestContext, enclave?: Enclave) {
   const ada = runKeyloom(t, await Teammate.signUp(t, service, "ada"), enclave);
   const stored = () => ada.store.keyloomRepository!.getCombinedData();
   return { service, ada, stored, regenerate: () => ada.ask(requests.regenerateKeyloomPasskeys, wizard) };
+}
+
+async function addSecurityKey(user: Teammate): Promise<void> {
+  const publicKey = await makeSecurityKeyLine();
+  const { certificate } = await user.ask(requests.generateKeyloomPasskeyCertificate, { publicKey });
+  const securityToken = await user.ask(securityTokenRequest, user.login.password);
+  const data = { label: "Blue", publicKey, privateKey: "private file", certificate, securityToken };
+  await user.ask(requests.uploadKeyloomFIDO2Passkey, { data });
 }
 
 function recordActions({ device }: Teammate, type: string): Action[] {
@@ -215,8 +229,10 @@ test("devices keep their passkeys after a reset, also for a new identity that on
   const { service, ada, stored, regenerate } = await start(t);
   const laptop = runKeyloom(t, await Teammate.signIn(t, service, ada.email));
   await setUpKeyloom(ada, "ada");
+  await addSecurityKey(ada);
   await laptop.ask(requests.fetchKeyloom, undefined);
   await laptop.ask(requests.regenerateKeyloomPasskeys, wizard);
+  await ada.ask(requests.fetchKeyloom, undefined);
   const before = stored();
   const keysOf = ({ store }: Teammate) =>
     store
@@ -235,10 +251,19 @@ test("devices keep their passkeys after a reset, also for a new identity that on
   assert.deepEqual(stored(), before);
   assert.equal(keyloomConnectionDataSelector(ada.state)?.localPasskeys.length, 3);
 
+  // A name that is refused must not cost the passkeys of security keys, whose private files are nowhere else.
+  await assert.rejects(ada.ask(requests.setupKeyloom, { username: "é", ...wizard }), {
+    message: /^Use 3 to 32/,
+  });
   await setUpKeyloom(ada, "lovelace");
   await laptop.ask(requests.fetchKeyloom, undefined);
   await laptop.ask(requests.regenerateKeyloomPasskeys, wizard);
   assert.deepEqual([ada, laptop].map(keysOf), [keys, laptopKeys]);
+  const securityKeysOf = ({ securityPasskeys }: KeyloomCombinedData) =>
+    securityPasskeys.map(({ public_key, label, metadata }) => [withoutComments(public_key), label, metadata]);
+  for (const { store } of [ada, laptop])
+    assert.deepEqual(securityKeysOf(store.keyloomRepository!.getCombinedData()), securityKeysOf(before));
+  assert.equal(before.securityPasskeys.length, 1);
   assert.equal(currentKeyloomDeviceSelector(laptop.state)?.passkeys.length, 3);
   await regenerate();
   assert.notDeepEqual(keysOf(ada), keys);
