@@ -106,8 +106,15 @@ test("elements over a terminal use the terminal's colours, not the theme's", asy
 
 test("a screen reports its end once, after it has gone", async () => {
   const page = await open("light", "dialog-frames");
-  await page.getByRole("button", { name: "Leave" }).dispatchEvent("click");
-  assert.equal(await page.getByText("Gone: done").count(), 0);
+  // Looked at within the page, which may have faded out before a busy machine asks.
+  const isGoneAtOnce = await page
+    .getByRole("button", { name: "Leave" })
+    .evaluate(async (button: HTMLElement) => {
+      button.click();
+      await new Promise(requestAnimationFrame);
+      return document.body.textContent.includes("Gone: done");
+    });
+  assert.equal(isGoneAtOnce, false);
   await page.getByText("Gone: done").waitFor();
 });
 
