@@ -39,7 +39,9 @@ test("the keys that every desktop program has", async (t) => {
 
     await openShells(page, "shell");
     await untilTerminalHasFocus(page);
-    await page.keyboard.type("cat -v\n");
+    // The shell would still read a key that comes before the program runs.
+    await page.keyboard.type("echo $((6*7)); cat -v\n");
+    await untilTerminalSays(page, /^42$/m);
     await page.keyboard.press("Control+f");
     await page.keyboard.press("Enter");
     await untilTerminalSays(page, /^\^F$/m);

@@ -9,7 +9,7 @@ import { startProgram } from "#testing/program.ts";
 import { openSftpScreen, sftpPanel } from "#testing/sftp-screen.ts";
 import { openShells, tabOf } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 /** A click by a hand that moves: the browser brings its last move and the release within one frame. */
 const clickOnTheMove = (target: Locator) =>
@@ -38,7 +38,10 @@ test("a click on the move leaves the keyboard as it was", async (t) => {
 
   await t.test("on a tab", async () => {
     await openShells(page, "shell");
-    await page.keyboard.type("cat -v\n");
+    await untilTerminalHasFocus(page);
+    // The shell would still read a key that comes before the program runs.
+    await page.keyboard.type("echo $((6*7)); cat -v\n");
+    await untilTerminalSays(page, /^42$/m);
     await clickOnTheMove(tabOf(page, "shell").getByRole("button", { name: "shell" }));
     await page.keyboard.press("Escape");
     await page.keyboard.type("typed\n");
