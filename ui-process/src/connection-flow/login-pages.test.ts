@@ -158,7 +158,7 @@ test("the pages of a login say what is wrong, and take the keys that one expects
     const { port, answers } = await startAskingServer(t, ["First:", "Second:", longPrompt]);
     await open(port);
     await answer(page, /can not be established/);
-    await flow.getByLabel("First:").waitFor();
+    await flow.getByLabel("First:").and(page.locator(":focus")).waitFor();
     for (const [text, key] of Object.entries({ one: "Tab", two: "Tab", three: "Enter" })) {
       await page.keyboard.type(text);
       await page.keyboard.press(key);

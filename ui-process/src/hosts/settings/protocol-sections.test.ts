@@ -17,7 +17,12 @@ import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host
 import { ownUserName } from "#testing/ssh-connection.ts";
 import { closeTabByButton, tabOf, untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import {
+  runInTerminal,
+  untilConnected,
+  untilTerminalHasFocus,
+  untilTerminalSays,
+} from "#testing/terminal-tabs.ts";
 
 /** A real Telnet server that repeats the login it was given, and greets in Latin-1. */
 async function startTelnetServer(t: TestContext): Promise<number> {
@@ -126,6 +131,7 @@ test("the cards of the protocols", async (t) => {
     await page.getByRole("menuitemradio", { name: "Mosh Enabled" }).click();
     await sshSection(page).getByLabel("Mosh server command").waitFor();
     await connectFromPanel();
+    await untilTerminalHasFocus(page);
     await page.keyboard.type("echo parent-$(ps -o comm= -p $PPID)\n");
     await untilTerminalSays(page, "parent-mosh-server");
     await page.keyboard.type("exit\n");
