@@ -7,6 +7,7 @@ import { rootReducer } from "#shared/state/root-reducer.ts";
 import { startServiceHost } from "#testing/service-host.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
 import { createSessionAttempt } from "./session-attempt.ts";
 
 test("a session that closes during the success delay does not count, and the next one does", async (t) => {
@@ -50,5 +51,6 @@ test("a session that closes during the success delay does not count, and the nex
   await Promise.all([replaced, attempt.startOver()]);
   assert.equal(succeeded.length, 1);
   await delay(200);
-  assert.equal(logins(), 1);
+  // The server's process for the closed session can take a while to end.
+  await untilEqual(logins, 1);
 });
