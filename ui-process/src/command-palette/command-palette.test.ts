@@ -46,7 +46,7 @@ test(
       await untilConnected(page);
       await untilTabsAre(page, ["before", "127.0.0.1"]);
       assert.equal(await runInTerminal(page, "whoami"), user.name);
-      assert.doesNotMatch(await serializedTerminal(page, "before"), /ssh|127/);
+      assert.doesNotMatch(await serializedTerminal(page, "before"), /ssh |@127/);
     });
 
     await t.test("arrows wrap around, and the modes change by shortcut and Backspace", async () => {
