@@ -3,19 +3,23 @@ import { once } from "node:events";
 import { connect, createServer } from "node:net";
 
 /**
- * A free loopback port. It is below the system's ephemeral range, so that a parallel test does not take it before
- * it is used.
+ * A free loopback port. No other test gets it before this process ends, also while nothing listens on it. It is below
+ * the system's ephemeral range, from which all else gets its ports.
  */
 export async function freePort(): Promise<number> {
   const port = randomInt(10_000, 32_000);
-  const server = createServer().listen(port, "127.0.0.1");
+  // A name outside the file system, which the system takes back with the process.
+  const claim = createServer().listen(`\0port ${port} of a test`).unref();
+  const probe = createServer();
   try {
-    await once(server, "listening");
+    await once(claim, "listening");
+    await once(probe.listen(port, "127.0.0.1"), "listening");
   } catch {
+    claim.close();
     return freePort();
   }
-  server.close();
-  await once(server, "close");
+  probe.close();
+  await once(probe, "close");
   return port;
 }
 
