@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
+import { processEnd } from "#testing/process-end.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
 import { closeTabByButton, tabOf, tabsOf, untilEqual } from "#testing/tab-bar.ts";
@@ -78,7 +79,7 @@ test(
     await untilConnected(page);
     await closeTabByButton(tabOf(page, "127.0.0.1"));
     process.kill(trusted.pid);
-    while (!trusted.log.some((line) => line.startsWith("Received signal"))) await page.waitForTimeout(20);
+    await processEnd(trusted.pid);
     const other = await startSshd(t, [], { port: trusted.port });
 
     await page.keyboard.down("Enter");
