@@ -87,6 +87,9 @@ test("the logs of a vault that the user may only view", async (t) => {
     await owner.catchUp();
     await viewer.catchUp();
     const targetState = viewer.inVault("Ops");
+    await page.waitForFunction(() =>
+      storeForUi.store.getState().vault.items.some(({ name }) => name === "Ops"),
+    );
     await device.ask("MOVE_TO_VAULT", { entities: [await saveHost("shaky")], targetState });
     const countEntries = () =>
       page.evaluate(
