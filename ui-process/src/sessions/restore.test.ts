@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
-import { tabOf, untilTabsAre } from "#testing/tab-bar.ts";
+import { tabOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
 test("tabs come back with new sessions when their page has been lost, unless only it knew what they show", async (t) => {
@@ -30,7 +30,7 @@ test("tabs come back with new sessions when their page has been lost, unless onl
   assert.equal(await runInTerminal(page, "echo $0"), "/bin/sh");
   const isActive = () =>
     page.evaluate(() => storeForUi.store.getState().entities.histories.map(({ active }) => active));
-  assert.deepEqual(await isActive(), [false, true]);
+  await untilEqual(isActive, [false, true]);
   await page.keyboard.type("exit\n");
   await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
 });
