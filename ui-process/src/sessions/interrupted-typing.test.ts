@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { hostSearch, showHosts } from "#testing/hosts-screen.ts";
@@ -25,10 +26,24 @@ import {
   untilTerminalSays,
 } from "#testing/terminal-tabs.ts";
 
-/** Types a line again and again, as fast as a quick typist, until `isOver`, and then to its end. */
+/**
+ * Types a line again and again, as fast as a quick typist, until `isOver`, and once more after that. No key waits for the
+ * page to take the one before it: a busy page that stands still would make a pause of the user's.
+ */
 async function typeUntil(page: Page, line: string, isOver: () => Promise<unknown>): Promise<number> {
+  let hasEnded = false;
+  const ended = untilEqual(async () => Boolean(await isOver()), true).finally(() => {
+    hasEnded = true;
+  });
   let count = 0;
-  for (; !(await isOver()); count++) await page.keyboard.type(`${line}\n`, { delay: 60 });
+  for (let isLast = false; !isLast; count++) {
+    isLast = hasEnded;
+    for (const key of [...line, "Enter"]) {
+      void page.keyboard.press(key);
+      await delay(60);
+    }
+  }
+  await ended;
   return count;
 }
 
@@ -63,7 +78,6 @@ test(
     relay.cut();
     await untilDropped(page);
     await typeUntil(page, "touch rest", () => areConnected(page));
-    await page.keyboard.type("touch rest\n", { delay: 60 });
     // The way of input methods, whose text needs no keys.
     await page.keyboard.insertText("touch composed;");
     await pauseTyping(page);
@@ -74,7 +88,6 @@ test(
     relay.cut();
     const warning = connectionFlow(page).getByText(/The fingerprint .* has changed/);
     await typeUntil(page, "cd x && ls", () => warning.isVisible());
-    await page.keyboard.type("cd x && ls\n", { delay: 60 });
     await pauseTyping(page);
     await page.keyboard.press("Enter");
     await page.waitForTimeout(300);
@@ -119,7 +132,6 @@ test(
     await page.getByPlaceholder("Search terminal").and(page.locator(":focus")).waitFor();
     const field = connectionFlow(page).getByLabel("Password:");
     await typeUntil(page, "text", () => field.isVisible());
-    await page.keyboard.type("text\n", { delay: 60 });
 
     setPassword(password);
     await pauseTyping(page);
@@ -140,7 +152,6 @@ test(
     const question = connectionFlow(page).getByText(/can not be established/);
     const opened = program.startAgain(link(makeTestUser(t), stranger));
     await typeUntil(page, "cd x && ls", () => question.isVisible());
-    await page.keyboard.type("cd x && ls\n", { delay: 60 });
     assert.ok(await question.isVisible());
     await opened;
     // Otherwise somebody who goes on typing just as the question comes up would answer it.
@@ -165,7 +176,6 @@ test(
       logins() === 1 && page.evaluate(() => document.activeElement?.matches(".xterm-helper-textarea"));
     const openedToo = program.startAgain(link(guest, open));
     await typeUntil(page, "touch rest", isOpen);
-    await page.keyboard.type("touch rest\n", { delay: 60 });
     await openedToo;
     await pauseTyping(page);
     assert.equal(await runInTerminal(page, "whoami; ls"), guest.name);
@@ -266,10 +276,9 @@ test(
     relay.cut();
     await untilDropped(page);
     const typed = await typeUntil(page, "touch rest", () => areConnected(page));
-    await page.keyboard.type("touch rest\n", { delay: 60 });
     await page.keyboard.press("Control+D");
     await page.keyboard.press("Control+Alt+B");
-    await untilEqual(() => readFileSync(file, "utf8"), "touch rest\n".repeat(typed + 1));
+    await untilEqual(() => readFileSync(file, "utf8"), "touch rest\n".repeat(typed));
 
     await page.locator("[data-pane]").filter({ hasText: "127.0.0.1" }).locator(".xterm-screen").click();
     await pauseTyping(page);
