@@ -185,9 +185,10 @@ for (const [name, keys] of [
     await untilPrinted("Password: ");
     type("\rexit\r");
     await untilPrinted("42\r");
-    typing.run("sh -c 'echo $((6*9)); sleep 1'\ntouch never\n");
+    typing.run("sh -c 'echo $((6*9)); until [ -e typed ]; do sleep 0.1; done'\ntouch never\n");
     await untilPrinted("54\r");
     for (const key of [...keys, "\r"]) type(key);
+    writeFileSync(join(folder, "typed"), "");
     await cut.promise;
     await untilPrinted("Password: ", 2);
     type("secret\r");
