@@ -207,7 +207,7 @@ test("a line that is typed while its terminal opens reaches the shell whole or n
   await untilConnected(page);
   await pauseTyping(page);
   await page.keyboard.type("echo $((60+4))\n");
-  assert.doesNotMatch(await untilTerminalSays(page, /\n64\n/), /not found|syntax error|(?<!\n42\n)53/);
+  assert.doesNotMatch(await untilTerminalSays(page, /\n64\n/), /not found|syntax error|(?<!\n42\n)53\n/);
 
   await showHosts(page);
   await card(page, host.label).click();

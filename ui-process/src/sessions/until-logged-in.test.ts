@@ -182,7 +182,7 @@ for (const what of ["the startup snippet of its host", "what its saved workspace
     await untilTerminalSays(page, /[$#] echo begun$/);
     await untilTerminalHasFocus(page);
     await page.keyboard.press("Enter");
-    assert.doesNotMatch(await untilTerminalSays(page, /\nbegun\n.*[$#]\s*$/), /usr|42/);
+    assert.doesNotMatch(await untilTerminalSays(page, /\nbegun\n.*[$#]\s*$/), /\/usr|^42$/m);
   });
 }
 

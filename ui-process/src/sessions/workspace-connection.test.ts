@@ -257,14 +257,14 @@ test("a snippet that runs in all terminals of a broadcasting workspace runs once
   });
   await page.waitForFunction((id) => storeForUi.store.getState().terminals.all[id]!.isActive, activeId);
   await page.evaluate(() => {
-    const payload = { script: "echo $((6*7)); read -r answer; echo got-$answer." };
+    const payload = { script: "echo asking-$((6*7)); read -r answer; echo got-$answer." };
     storeForUi.store.dispatch({
       type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
       payload,
       meta: { scope: "local" },
     } as never);
   });
-  await untilAllSay(page, "42");
+  await untilAllSay(page, "asking-42");
   // An extra Enter would already have answered the snippet's question.
   await page.evaluate((id) => singletonsForUi.mediatorPool.find(id)!.terminalApi.type("here\r"), activeId);
   await untilAllSay(page, "got-here.");
