@@ -321,7 +321,7 @@ test("a terminal is shared by a link, and control moves among three people", {
         page.evaluate((text) => [...singletonsForUi.mediatorPool.values()][0]!.execSnippet(text), script);
       // Only the move of control can end this script: it types no other line until the question is answered.
       await runScript(host, "echo $((6*7)); read -p Password: answer\necho $((6*8))");
-      await untilTerminalSays(host, "42\n");
+      await untilTerminalSays(host, /\n42\nPassword:$/);
       await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
       await host.getByText(`The snippet in "${TITLE}" was stopped`).waitFor();
       await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2");
@@ -410,11 +410,11 @@ test("a focus view shows which of its terminals is shared, and stops that", asyn
     api.controlOwnerId = ownId;
     two!.terminalApi.type("; echo $((6*11))\n");
   });
-  await untilTerminalSays(page, "66");
+  await untilTerminalSays(page, /^66$/m);
   await pauseTyping(page);
   assert.equal(await runOnce(page, "echo both"), "both");
   await untilEqual(async () => /=both=/.test(await serializedTerminal(page, "one")), true);
-  assert.doesNotMatch(await serializedTerminal(page, "one"), /syntax error|66/);
+  assert.doesNotMatch(await serializedTerminal(page, "one"), /syntax error|^66\r?$/m);
 
   await widget("one").click();
   await press("Stop multiplayer");
