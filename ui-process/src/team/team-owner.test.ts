@@ -143,12 +143,21 @@ test("an owner lets members in and looks after the team", { timeout: 600_000 }, 
     await person("fred@").getByText("Pending access").waitFor();
     const countMails = () => service.readMails().filter(({ to }) => to === "gus@example.com").length;
     const resend = person("gus@").getByRole("button", { name: "Resend invite" });
-    await resend.click();
-    await person("gus@").getByText("Send failed").waitFor();
+    // Each outcome shows for two seconds only, so the page watches for it itself.
+    const resendUntil = async (outcome: string) => {
+      const isShown = settings.waitForFunction((outcome) => {
+        const people = document.querySelectorAll("[aria-label='Team members'] > li");
+        return [...people].some(
+          ({ textContent }) => textContent.includes("gus@") && textContent.includes(outcome),
+        );
+      }, outcome);
+      await resend.click();
+      await isShown;
+    };
+    await resendUntil("Send failed");
     // The service pauses for a minute between two mails to an address.
     t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 61_000 });
-    await resend.click();
-    await person("gus@").getByText("Invitation sent").waitFor();
+    await resendUntil("Invitation sent");
     t.mock.timers.reset();
     assert.equal(countMails(), 2);
 
