@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { setTimeout } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { Locator, Page } from "playwright-core";
-import { untilConnected, untilTerminalSays } from "./terminal-tabs.ts";
+import { untilConnected, untilTerminalSays, untilUserIsKnown } from "./terminal-tabs.ts";
 
 /** The window's own tabs in the strip, in their order. */
 export const tabsOf = (page: Page): Locator => page.getByRole("list", { name: "Tabs" }).getByRole("listitem");
@@ -53,6 +53,7 @@ export async function renameTab(tab: Locator, title: string): Promise<void> {
 
 /** Opens a local shell for each title, in tabs of these titles. */
 export async function openShells(page: Page, ...titles: string[]): Promise<void> {
+  await untilUserIsKnown(page);
   for (const title of titles) {
     await page.keyboard.press("Control+L");
     await tabOf(page, "Local Terminal").locator("[aria-current]").waitFor();

@@ -3,6 +3,10 @@ import type { Page } from "playwright-core";
 /** Generous, for a busy machine. */
 const PATIENCE_MS = 60_000;
 
+/** Waits until the window takes keys. It drops them while nobody knows yet who is using the program. */
+export const untilUserIsKnown = (page: Page) =>
+  page.waitForFunction(() => storeForUi.store.getState().authorized);
+
 /** The whole text of the visible terminal (of several, the focused one), including scrollback, with wrapped lines joined. */
 export const terminalText = (page: Page): Promise<string> =>
   page.evaluate(() => {

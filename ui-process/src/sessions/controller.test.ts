@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
-import { untilConnected } from "#testing/terminal-tabs.ts";
+import { untilConnected, untilUserIsKnown } from "#testing/terminal-tabs.ts";
 
 test("what a snippet has printed stays after its session, and can be closed or run again at once", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
+  await untilUserIsKnown(page);
   await page.keyboard.press("Control+L");
   await untilConnected(page);
   const outcome = await page.evaluate(async () => {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
 import { tabOf, untilEqual, untilTabsAre } from "#testing/tab-bar.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilUserIsKnown } from "#testing/terminal-tabs.ts";
 
 test("tabs come back with new sessions when their page has been lost, unless only it knew what they show", async (t) => {
   const program = await startProgram(t);
@@ -10,6 +10,7 @@ test("tabs come back with new sessions when their page has been lost, unless onl
   await page.evaluate(() =>
     storeForUi.store.dispatch({ type: "SET_LOCAL_TERMINAL_PATH", payload: { path: "/bin/sh" } }),
   );
+  await untilUserIsKnown(page);
   await page.keyboard.press("Control+L");
   await untilConnected(page);
   await page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 1);

@@ -5,7 +5,12 @@ import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { dropSessions } from "#testing/sshd.ts";
-import { runInTerminal, untilConnected, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import {
+  runInTerminal,
+  untilConnected,
+  untilTerminalSays,
+  untilUserIsKnown,
+} from "#testing/terminal-tabs.ts";
 
 /** The emulator of the terminal on the screen. */
 const shownEmulator = (page: Page) =>
@@ -85,6 +90,7 @@ test("local terminals are the user's own", async (t) => {
   };
   const program = await startProgram(t, { env });
   const page = await program.window(3);
+  await untilUserIsKnown(page);
   await page.keyboard.press("Control+L");
   await untilConnected(page);
 

@@ -14,10 +14,12 @@ import {
   untilConnected,
   untilDropped,
   untilTerminalHasFocus,
+  untilUserIsKnown,
 } from "#testing/terminal-tabs.ts";
 
 /** Makes a workspace of two local shells, in the focus view, which shows a connection's questions at once. */
 async function openWorkspace(page: Page): Promise<void> {
+  await untilUserIsKnown(page);
   for (const count of [1, 2]) {
     await page.keyboard.press("Control+L");
     await page.waitForFunction((count) => storeForUi.store.getState().terminals.tabs.length === count, count);

@@ -11,6 +11,7 @@ import {
   runInTerminal,
   untilConnected,
   untilTerminalHasFocus,
+  untilUserIsKnown,
 } from "#testing/terminal-tabs.ts";
 
 test("local shells open, fill the window and close with their tabs", async (t) => {
@@ -21,6 +22,7 @@ test("local shells open, fill the window and close with their tabs", async (t) =
   const page = await program.window(3);
   const tabs = page.getByRole("button", { name: /^Local Terminal/ });
 
+  await untilUserIsKnown(page);
   await page.getByRole("button", { name: "New tab" }).click();
   await page.getByPlaceholder("Search hosts or tabs").click();
   await page.getByRole("option", { name: "Local Terminal" }).click();
@@ -79,6 +81,7 @@ test("a shell that cannot start says why", async (t) => {
   await page.evaluate(() =>
     storeForUi.store.dispatch({ type: "SET_LOCAL_TERMINAL_PATH", payload: { path: "/no/such/shell" } }),
   );
+  await untilUserIsKnown(page);
   await page.keyboard.press("Control+L");
   await page.getByText("Connection failed with connection log:").waitFor();
   assert.match(await page.locator("#root").innerText(), /\/no\/such\/shell/);

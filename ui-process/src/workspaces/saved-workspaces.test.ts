@@ -16,7 +16,12 @@ import { requestInPage } from "#testing/request-in-page.ts";
 import { saveHostAt, trustServer } from "#testing/saved-host.ts";
 import { dropSessions, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
-import { runInTerminal, untilConnected, untilTerminalHasFocus } from "#testing/terminal-tabs.ts";
+import {
+  runInTerminal,
+  untilConnected,
+  untilTerminalHasFocus,
+  untilUserIsKnown,
+} from "#testing/terminal-tabs.ts";
 
 const readState = (page: Page): Promise<RootState> =>
   page.evaluate(() => JSON.parse(JSON.stringify(storeForUi.store.getState())));
@@ -54,6 +59,7 @@ test("a saved workspace opens again after a restart, as it was", { timeout: 180_
     shell,
   );
 
+  await untilUserIsKnown(page);
   const commands = [`cd '${directory.replace("'", "'\\''")}'`, "true", "sleep 54321"];
   for (const [index, command] of commands.entries()) {
     await page.keyboard.press("Control+L");

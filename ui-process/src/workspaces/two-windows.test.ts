@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { startProgram } from "#testing/program.ts";
 import { checkPlaces } from "#testing/terminal-places.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilUserIsKnown } from "#testing/terminal-tabs.ts";
 
 const dispatch = (page: Page, type: string, payload: unknown, meta = {}) =>
   page.evaluate((action) => void storeForUi.store.dispatch(action), { type, payload, meta });
@@ -48,6 +48,7 @@ test("windows change their tabs at once, and one that dies leaves nothing", {
   await Promise.all(
     [first, second].map(async (page, index) => {
       const windowId = 3 + index;
+      await untilUserIsKnown(page);
       for (let opened = 0; opened < count; opened++) {
         await page.keyboard.press("Control+L");
         await dispatch(page, "REORDER_TERMINAL_TABS", { oldIndex: 0, newIndex: opened });

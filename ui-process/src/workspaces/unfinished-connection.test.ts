@@ -5,7 +5,7 @@ import { answer, connectionFlow } from "#testing/connection-flow.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { startProgram } from "#testing/program.ts";
 import { makeTestUser, startSshd } from "#testing/sshd.ts";
-import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
+import { runInTerminal, untilConnected, untilUserIsKnown } from "#testing/terminal-tabs.ts";
 
 const dispatchLocal = (page: Page, type: string, payload: unknown) =>
   page.evaluate(
@@ -64,6 +64,7 @@ test("a local shell that is split off before its tab has begun to connect it ope
       store.dispatch({ type: "SPLIT_TERMINAL", payload, meta: { scope: "local" } } as never);
     });
   });
+  await untilUserIsKnown(page);
   for (let opened = 0; opened < 2; opened++) await page.keyboard.press("Control+L");
   await page.waitForFunction(() => Object.keys(storeForUi.store.getState().workspaces.all).length === 1);
   await untilConnected(page);
@@ -73,6 +74,7 @@ test("a shell that becomes ready while its terminal's new tab is being drawn sta
   timeout: 120_000,
 }, async (t) => {
   const page = await (await startProgram(t)).window(3);
+  await untilUserIsKnown(page);
   const viewMayLoad = Promise.withResolvers<void>();
   await page.route("**/single-terminal-view*.js", (route) =>
     viewMayLoad.promise.then(() => route.continue()),
