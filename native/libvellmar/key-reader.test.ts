@@ -142,10 +142,10 @@ test("detects the type and state of every kind of key, the same in Node and in a
 
   const page = await openTestPage(t, new URL("key-reader.page.ts", import.meta.url).pathname);
   for (const [label, text, expected] of cases) {
-    const start = performance.now();
+    const start = process.cpuUsage();
     assert.deepEqual(globalThis.describeKeyText(text), expected, label);
-    // A text that caused catastrophic backtracking would take minutes.
-    assert.ok(performance.now() - start < 1000, `${label} took too long`);
+    // A text that caused catastrophic backtracking would take minutes. A pause of the machine doesn't count.
+    assert.ok(process.cpuUsage(start).user < 1_000_000, `${label} took too long`);
     assert.deepEqual(
       await page.evaluate((key) => globalThis.describeKeyText(key), text),
       expected,
