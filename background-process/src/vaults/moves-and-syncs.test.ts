@@ -96,6 +96,7 @@ test("a rule that names a host elsewhere moves without one, and stays when that 
 });
 
 test("a host keeps its login when two devices move it to different vaults and one of them has to sync anew", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
   const service = await startTestCloud(t);
   const { owner: here } = await startTeam(t, service);
   await here.createVault("Other", [here, "Editor"]);
@@ -109,6 +110,7 @@ test("a host keeps its login when two devices move it to different vaults and on
   const find = ({ store }: Teammate, name: string) => store.getHosts().find(({ label }) => label === name)!;
   // The service refuses a push with a new login of a deleted host.
   await moveRecords(here.store, here.inVault("Team"), [find(here, "host"), find(here, "deleted")]);
+  t.mock.timers.setTime(Date.now() + 60_000);
   await moveRecords(there.store, there.inVault("Other"), [find(there, "host")]);
   await there.store.deleteHosts([find(there, "deleted")]);
   await there.sync();
