@@ -107,9 +107,10 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     onLogin: (attempt) => void setTimeout(() => attempt.accept(), 2 * silenceLimit),
   });
   const mute = await startSshDevice(t, { onLogin() {} });
+  // Nothing else happens while a key is made, so nobody may be logging in yet.
+  const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
   const confirmed = connect(t, gate.port, { silenceLimit });
   const authInteractiveCallback = async () => ({ method: "keyboard-interactive" }) as const;
-  const keys = [{ ...makeSshKey(t, "ed25519"), passphrase: "" }];
   const attempts = [
     { username: "away", authInteractiveCallback },
     // Most servers do not say that they wait for their user.
