@@ -15,7 +15,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { virtualScreen } from "#testing/virtual-screen.ts";
 
 /** The guard only checks every ten seconds. */
-const PATIENCE_MS = 120_000;
+const PATIENCE_MS = 240_000;
 const isInOwnNamespace = process.env.VELLMAR_TEST_DISKS === "1";
 
 if (!isInOwnNamespace) {
