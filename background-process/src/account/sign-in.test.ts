@@ -253,34 +253,6 @@ test("an account with the older encryption, where a new password seals keys anew
   assert.equal(getSyncKeysAndIdentities(phone.state), false);
 });
 
-test("devices that go to another service and back one after the other list each host once", async (t) => {
-  const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-  const lines = [await startTcpRelay(t, portOf(own)), await startTcpRelay(t, portOf(own))];
-  const [forPhone, forLaptop] = lines.map(({ port }) => ({ ...own, address: `http://127.0.0.1:${port}` }));
-  const phone = await Teammate.signUp(t, forPhone!, "ada");
-  await phone.store.setHost(makeHost("older"));
-  await phone.sync();
-  const laptop = await Teammate.signIn(t, forLaptop!, phone.email);
-  const moveLine = (device: Teammate, { address }: { address: string }) => {
-    const line = lines[device === phone ? 0 : 1]!;
-    line.redirect(portOf({ address }));
-    line.cut();
-  };
-  moveLine(phone, shared);
-  await phone.ask(emailSignUp, { email: phone.email, password });
-  await phone.store.setHost(makeHost("newer"));
-  await phone.sync();
-
-  const moves = [[phone, own] as const, [laptop, shared] as const, [phone, shared] as const];
-  for (const [device, service] of moves) {
-    moveLine(device, service);
-    await device.ask(login, { ...device.login, isReLogin: true });
-    for (const each of [device, phone, laptop]) await each.sync();
-    for (const each of [phone, laptop]) assert.deepEqual(labelsOf(each.device).sort(), ["newer", "older"]);
-  }
-});
-
 test("a team keeps the host that one device has given it after a move, when another one comes with an edit", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
   const portOf = ({ address }: { address: string }) => Number(new URL(address).port);

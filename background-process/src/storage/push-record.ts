@@ -5,7 +5,6 @@ import { doubleEncryptionDetector } from "../encryption/double-encryption-detect
 import type { SyncOptions } from "../sync/sync-options.ts";
 import type { CollectionDefinition } from "./collections.ts";
 import { editTimesOf, toSealedEdit } from "./edit-times.ts";
-import { knownIdsOf } from "./known-ids.ts";
 import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
@@ -32,10 +31,9 @@ export function toPushRecord(
   doubleEncryptionDetector.detectRecord(model, plain, "encrypt/backend", schema);
   const { edit } = model.attributes;
   const edited = editTimesOf(model.attributes);
-  const known = knownIdsOf(model.attributes);
   const content = {
     ...Object(plain.content),
-    ...(edit && (edited.times || known) && { edit: { ...toSealedEdit(edited, edit.mark), known } }),
+    ...(edit && edited.times && { edit: toSealedEdit(edited, edit.mark) }),
   };
   const sealed =
     schema === "v5"

@@ -2,7 +2,6 @@ import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { applyVaultConfig, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto, relationsOf } from "./collections.ts";
 import { editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
-import { learnIds } from "./known-ids.ts";
 import { fieldsToKeep } from "./merge-edit.ts";
 import { startEdit, toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
@@ -237,7 +236,6 @@ function toStoredRow(
       : null;
   }
   const { edit: _____, ...former }: Partial<StoredRow> = row ?? {};
-  const known = learnIds(former.known, record);
   return {
     ...former,
     ...received,
@@ -245,7 +243,6 @@ function toStoredRow(
     is_shared: isShared,
     status: "SYNCHRONIZED",
     edited,
-    ...(known && { known }),
   } as StoredRow;
 }
 
