@@ -11,8 +11,8 @@ import { PAGE_MODULE, type PageForShell, SHELL_MODULE, type ShellForPages } from
 
 /** A page that is still not ready after this long counts as failed. */
 const LOAD_PATIENCE_MS = 60_000;
-/** How long a page may take to say whether it can be closed. */
-const ANSWER_PATIENCE_MS = 1000;
+/** How long a page may take to say whether it can be closed. One that is only busy must not lose what was typed there. */
+const ANSWER_PATIENCE_MS = 5000;
 
 /**
  * A window of the program. The browser creates it shortly after this object, and operations wait for that.

@@ -243,6 +243,13 @@ test("a form of a stored host", async (t) => {
 
     // The window that asks whether to quit comes to the front, where the real keyboard reaches it.
     await other.getByRole("button", { name: "Menu", exact: true }).click();
+    // A page that is busy for a moment is asked, too.
+    await page.evaluate(() => {
+      setTimeout(() => {
+        const end = performance.now() + 2000;
+        while (performance.now() < end);
+      }, 0);
+    });
     await other.getByRole("menuitem", { name: "Quit" }).click();
     const unsaved = page.getByText("What was typed into the open form is not saved yet.");
     await unsaved.waitFor();
