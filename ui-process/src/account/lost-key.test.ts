@@ -95,9 +95,7 @@ for (const isAccountReset of [false, true]) {
   });
 }
 
-test("another computer's key, a missing key store or damaged settings lock nobody out who has an account", {
-  timeout: 200_000,
-}, async (t) => {
+test("another computer's key, a missing key store or damaged settings lock nobody out who has an account", async (t) => {
   const service = await startTestCloud(t);
   const [bus, otherBus] = [await startSessionBus(t), await startSessionBus(t)];
   const [keyring] = [await bus.startKeyring(), await otherBus.startKeyring()];

@@ -173,9 +173,7 @@ test("one user founds a department; another is declined, withdraws, and is let i
   });
 });
 
-test("whoever has records, or waits for access, can put the flow off until the next start", {
-  timeout: 200_000,
-}, async (t) => {
+test("whoever has records, or waits for access, can put the flow off until the next start", async (t) => {
   const service = await startEnterprise(t);
   const ada = await Teammate.signUp(t, service, "ada");
   const { user_location: location } = await ada.ask(getEnterpriseInfo, "");

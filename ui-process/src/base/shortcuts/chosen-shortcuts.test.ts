@@ -15,9 +15,7 @@ async function openTerminalWith(page: Page, chord: string): Promise<void> {
   await untilConnected(page);
 }
 
-test("a shortcut that is reassigned to another action works at once and is stored", {
-  timeout: 120_000,
-}, async (t) => {
+test("a shortcut that is reassigned to another action works at once and is stored", async (t) => {
   useTestEnvironment(t);
   const program = await startProgram(t);
   const { userDataPath } = program;
