@@ -203,7 +203,10 @@ test("forty tabs scroll, close under a resting pointer, and the more button find
 
   await openNewTabs(40);
   assert.equal(await page.getByRole("button", { name: "New tab", exact: true }).count(), 0);
+  // The strip closes up after the same second, and would move the next button as it is pressed.
+  await page.clock.pauseAt(Date.now() + 120_000);
   await closeWithoutMoving(tabsOf(page).nth(31), 5);
+  await page.clock.resume();
 
   await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
   await dropSessions(sshd);
