@@ -46,6 +46,8 @@ async function startWithoutOwner(t: TestContext, ways: (keyof typeof ends)[] = [
 const waysToEnd: (keyof typeof ends)[][] = [["has deleted"], ["has reset"], ["has deleted", "has reset"]];
 for (const ways of waysToEnd)
   test(`a team goes on for 30 days after its owner ${ways.join(" and ")} the account, and then ends for everybody`, async (t) => {
+    // Midnight must not lie between two of the steps, which all name the same day.
+    t.mock.timers.enable({ apis: ["Date"], now: new Date().setUTCHours(12, 0, 0, 0) });
     const { folder, service, owner, bob, eve, pages } = await startWithoutOwner(t, ways);
     const days = pages.map((page) => /also ends your team.*until <b>(\w+ \d+, \d{4})</s.exec(page)![1]!);
     const [day] = days as [string];
@@ -78,9 +80,10 @@ for (const ways of waysToEnd)
       [29.9, ["prod", "new"]],
       [30.1, []],
     ] as const) {
-      t.mock.timers.enable({ apis: ["Date"], now: Date.now() + days * DAY_MS });
+      const now = Date.now();
+      t.mock.timers.setTime(now + days * DAY_MS);
       const later = await startTestCloud(t, folder);
-      t.mock.timers.reset();
+      t.mock.timers.setTime(now);
       const answer = await logIn(later, bob.email);
       const { api } = connectToCloud(later);
       api.updateApiToken(answer.credentials.token);
