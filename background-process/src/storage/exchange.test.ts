@@ -5,7 +5,9 @@ import { type TestContext, test } from "node:test";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { HostLatestActivity } from "#shared/records/host-latest-activity.ts";
+import { Identity } from "#shared/records/identity.ts";
 import { LegacyHostChain } from "#shared/records/legacy-host-chain.ts";
+import type { ProxyFields } from "#shared/records/proxy.ts";
 import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { WorkspaceTemplate } from "#shared/workspaces/workspace-template.ts";
@@ -334,6 +336,29 @@ test("new records that a pull has duplicated are merged again, keeping the chang
       .sort(),
     expected,
   );
+});
+
+test("a proxy's new login outlasts an edit by a device without key sync, and whoever still has the former one", async (t) => {
+  const { cloud, here, there } = await openDevices(t, "v5");
+  const options = syncOptions("v5", { syncKeysAndIdentities: false });
+  const apart = await TestDevice.open(t, "apart", cloud, options);
+  const editProxy = async (device: TestDevice, changes: Partial<ProxyFields>) => {
+    const host = find(device, "host")!.clone();
+    Object.assign(host.ssh_config!.proxy!, changes);
+    await device.store.setHost(host);
+    await device.sync();
+  };
+  const loginAs = (username: string) => new Identity({ is_visible: false, username });
+  const proxy = { hostname: "proxy", identity: loginAs("former") };
+  await here.store.setHost(new Host({ label: "host", ssh_config: { proxy } }));
+  for (const device of [here, there]) await device.sync();
+  await editProxy(here, { identity: loginAs("new") });
+  await apart.sync();
+  await editProxy(apart, { hostname: "edited" });
+  for (let round = 0; round < 2; round++) await there.sync();
+  await settle(here, there);
+  const { hostname, identity } = find(here, "host")!.ssh_config!.proxy!;
+  assert.deepEqual([hostname, identity?.username], ["edited", "new"]);
 });
 
 test("a response that does not fit on the disk is treated as lost", async (t) => {

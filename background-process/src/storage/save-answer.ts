@@ -192,10 +192,12 @@ function store(record: OpenedRecord, row: StoredRow | undefined, context: Contex
 function lacksLogin(
   record: OpenedRecord,
   row: StoredRow | undefined,
-  { collection, syncKeysAndIdentities }: Context,
+  { collection, collections, syncKeysAndIdentities }: Context,
 ): boolean {
+  if (collection.name !== "proxies" || "identity" in record) return false;
   const isSynced = syncKeysAndIdentities && vaultKeyOf(record) === null;
-  return collection.name === "proxies" && isSynced && Boolean(row?.identity) && !("identity" in record);
+  // One that was deleted has given way to another, which this device does not know yet and must not take away.
+  return isSynced && referencesIn(row?.identity).some((login) => collections.identities.findById(login));
 }
 
 /** The row for a received record. What the record does not say stays as it is in `row`. */
