@@ -235,6 +235,23 @@ for (const end of ["it is switched on there", "the whole account is off for a wh
       assert.deepEqual(describe(device), { syncsKeys: true, keys: ["laptop's", "phone's"], proxies });
   });
 
+test("a device that alone syncs no keys switches that on for nobody after a sync that the disk had no room for", async (t) => {
+  const service = await startTestCloud(t);
+  const phone = await Teammate.signUp(t, service, "ada");
+  const { facade } = await Teammate.signIn(t, service, phone.email);
+  const { settings } = facade;
+  await settings.setSettings({ synchronize_key: false, updated_at: undefined });
+  await settings.setKeysHeldBack(true);
+  await phone.ask(toggleSyncKeysAndIdentities, false);
+  const sync = async () => facade.sync(await facade.auth.updateUserProfile(), { color_scheme: "Dracula" });
+  const fail = () => Promise.reject(new Error("disk full"));
+  t.mock.method(settings, "setKeysHeldBack", fail, { times: 1 });
+  await assert.rejects(sync(), { message: "disk full" });
+  for (let round = 0; round < 2; round++) await sync();
+  const { color_scheme, synchronize_key } = await phone.facade.api.getSettings();
+  assert.deepEqual([color_scheme, synchronize_key], ["Dracula", false]);
+});
+
 test("an account with the older encryption, where a new password seals keys anew, is of one mind about them", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
   const portOf = ({ address }: { address: string }) => Number(new URL(address).port);

@@ -63,9 +63,10 @@ export class UserSettingsSync {
   async #store(settings: UserSettings): Promise<UserSettings> {
     const areKeysHeldBack = this.#settings.areKeysHeldBack() && settings.synchronize_key === true;
     const own = areKeysHeldBack ? { ...settings, synchronize_key: false } : settings;
-    await this.#settings.setSettings(own);
-    // Once key sync is off in the whole account, this device follows it again.
+    // Once key sync is off in the whole account, this device follows it again. That is noted first: if the program ended in
+    // between, the next change of a setting would switch key sync on for the account.
     if (!areKeysHeldBack) await this.#settings.setKeysHeldBack(false);
+    await this.#settings.setSettings(own);
     return own;
   }
 }
