@@ -18,6 +18,16 @@ export const untilSaved = (page: Page, sliderPage: "host" | "keychain" | "snippe
     sliderPage,
   );
 
+/** Keeps the page from starting long timers, so that no save happens merely because time has passed. */
+export function holdAutosave(page: Page) {
+  return page.evaluateHandle(() => {
+    const { setTimeout } = window;
+    window.setTimeout = ((work: () => void, delay = 0) =>
+      delay < 1500 ? setTimeout(work, delay) : 0) as never;
+    return { release: () => void Object.assign(window, { setTimeout }) };
+  });
+}
+
 export const dispatchAll = (page: Page, actions: Action[]) =>
   page.evaluate(
     (all) => {

@@ -4,7 +4,15 @@ import type { Page } from "playwright-core";
 import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
-import { backgroundPid, expectAction, field, panel, storedHosts, untilSaved } from "#testing/forms.ts";
+import {
+  backgroundPid,
+  expectAction,
+  field,
+  holdAutosave,
+  panel,
+  storedHosts,
+  untilSaved,
+} from "#testing/forms.ts";
 import { slidForm } from "#testing/host-forms.ts";
 import { card, grid, selectedLabels } from "#testing/lists.ts";
 import { startProgram } from "#testing/program.ts";
@@ -27,16 +35,6 @@ async function edit(page: Page, label: string) {
   await card(page, label).hover();
   await card(page, label).getByRole("button", { name: "Edit" }).click();
   await panel(page).locator(`input[value="${label}"]`).waitFor();
-}
-
-/** Keeps the page from starting long timers, so that no save happens merely because time has passed. */
-function holdAutosave(page: Page) {
-  return page.evaluateHandle(() => {
-    const { setTimeout } = window;
-    window.setTimeout = ((work: () => void, delay = 0) =>
-      delay < 1000 ? setTimeout(work, delay) : 0) as never;
-    return { release: () => void Object.assign(window, { setTimeout }) };
-  });
 }
 
 async function close(page: Page) {

@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
 import { answer, connectionFlow, openHosts } from "#testing/connection-flow.ts";
 import { dropFile } from "#testing/drop-file.ts";
+import { holdAutosave } from "#testing/forms.ts";
 import {
   chooseInCardMenu,
   chooseNew,
@@ -171,11 +172,14 @@ test("keys in the Keychain", async (t) => {
         ["typed", ""],
       );
     }
+    // Else a slow machine would store this as a key.
+    const timers = await holdAutosave(page);
     await shownField(page, "Private key").fill("no key");
     await shownText(page, "Incorrect format").waitFor();
     await shownField(page, "Private key").fill("");
     await shownField(page, "Label").fill("");
     await closePanel(page);
+    await timers.evaluate(({ release }) => release());
 
     const cases = [
       { label: "", bring: byDrop, made: makeSshKey(t, "rsa", "-b", "2048", "-m", "PEM"), type: "Type RSA" },
