@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Host } from "#shared/records/host.ts";
+import { Identity } from "#shared/records/identity.ts";
+import { Proxy } from "#shared/records/proxy.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
@@ -75,6 +77,32 @@ test("what was changed while key sync was off reaches the other device after", p
     assert.deepEqual(found, ["edited", "gate", ["key"]]);
   }
 });
+
+test(
+  "a proxy's login that was typed in while key sync was off outlasts the former one",
+  patience,
+  async (t) => {
+    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+    const setLogin = async (username: string) => {
+      const host = here.facade.store.getHosts()[0]!.clone();
+      const identity = new Identity({ is_visible: false, username, password: "secret" });
+      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
+      await here.facade.store.setHost(host);
+      await syncBoth();
+    };
+    await switchKeySync(here, true);
+    await syncBoth();
+    await setLogin("former");
+    await switchKeySync(here, false);
+    await syncBoth();
+    await setLogin("new");
+    await switchKeySync(here, true);
+    // The other device still has the former login, and the service has none.
+    for (let round = 0; round < 2; round++) await there.sync();
+    await syncBoth();
+    for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "new");
+  },
+);
 
 test(
   "a proxy's login reaches the other device though a move in the same push has to wait",

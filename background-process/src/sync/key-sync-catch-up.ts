@@ -1,8 +1,10 @@
 import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
-import { startEdit } from "../storage/pending-edit.ts";
+import { editTimesOf, withChanges } from "../storage/edit-times.ts";
+import { startEdit, toBase } from "../storage/pending-edit.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
+import type { Reference } from "../storage/reference.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
 
@@ -35,6 +37,27 @@ export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOption
     readable[set] = answer[set]?.filter(isKept);
   }
   return readable;
+}
+
+/**
+ * Proxies travel without their login while key sync is off. One that was typed in here meanwhile is nowhere else, and must not
+ * give way to the former one, which another device may have sent by now.
+ */
+export function markNewProxyLoginsAsUnsent({ collections: { proxies, identities } }: Store): void {
+  const hasNewLogin = (row: StoredRow) => {
+    const login = identities.findById(row.identity as Reference | null)?.attributes;
+    // Those of a former account have no id either, but other devices may have them.
+    return login !== undefined && !login.id && !login.edit?.made_as;
+  };
+  const now = Date.now();
+  proxies.modifySome(
+    (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && hasNewLogin(row),
+    (row) => ({
+      status: "UPDATE_FAILED",
+      edit: { ...startEdit(), base: toBase({ ...row, identity: null }) },
+      edited: withChanges(editTimesOf(row), now, { identity: now }),
+    }),
+  );
 }
 
 /** Has those personal records sent again of which a complete answer, saved already, holds no good copy. */

@@ -16,7 +16,11 @@ import { HistorySynchronizer } from "../history/history-synchronizer.ts";
 import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 import { BookmarksSync } from "./bookmarks-sync.ts";
-import { markSyncKeyCollectionsAsUpdateFailed, withoutUnreadableKeys } from "./key-sync-catch-up.ts";
+import {
+  markNewProxyLoginsAsUnsent,
+  markSyncKeyCollectionsAsUpdateFailed,
+  withoutUnreadableKeys,
+} from "./key-sync-catch-up.ts";
 import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
@@ -261,6 +265,7 @@ export class SyncService {
   async #catchUpOnKeys(options: SyncOptions, signal: AbortSignal): Promise<void> {
     if (!options.syncKeysAndIdentities || !this.#settings.areKeysBehind()) return;
     const answer = withoutUnreadableKeys(await this.#pull(signal), options);
+    markNewProxyLoginsAsUnsent(this.#store as Store);
     await this.#save(answer, options, signal);
     markSyncKeyCollectionsAsUpdateFailed(this.#store as Store, answer, options);
     await this.#settings.setKeysCaughtUp();
