@@ -101,6 +101,9 @@ test("the logs of a vault that the user may only view", async (t) => {
     await openHosts(page, host!);
     await untilPrompt(page);
     await untilEqual(countEntries, 1);
+    // By itself, the terminal would not wait until the vault is back.
+    await page.evaluate(() => storeForUi.store.dispatch({ type: "DISABLE_AUTORECONNECT" }));
+    await page.waitForFunction(() => !storeForUi.store.getState().globalTerminalSettings.autoreconnect);
     await dropSessions(sshd);
     await untilDropped(page);
     for (const [role, count] of [
@@ -115,9 +118,10 @@ test("the logs of a vault that the user may only view", async (t) => {
     await page.keyboard.press("Enter");
     await untilConnected(page);
     await untilPrompt(page);
+    // A session that is over before it has an entry leaves no log.
+    await untilEqual(countEntries, 2);
     await closeTab(page);
     await untilUploaded(page, "shaky");
-    assert.equal(await countEntries(), 2);
   });
 
   await t.test("the setting cannot be changed, and follows the owner's change", async () => {
