@@ -159,8 +159,11 @@ test("where the team requires two-factor sign-in, a member can only set it up or
   service.answerNext("bulkAccount", 503, 400);
   await device.failure("REFRESH_USER_PROFILE");
   while (service.countWaiting("bulkAccount") > 0) await page.waitForTimeout(50);
+  await field(page, "Encryption password").fill(password);
+  await button(page, "Continue").and(page.locator(":enabled")).waitFor();
+  // The dialog goes as soon as the program notices, which can be before the password is sent.
   line.refuse();
-  await enter(page, "Encryption password", password);
+  await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
   line.release();
   await device.ask("REFRESH_USER_PROFILE");
