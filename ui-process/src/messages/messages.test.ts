@@ -75,8 +75,8 @@ test("the survey comes after ten connections, and ends with its answer or the th
         while (count-- > 0)
           storeForUi.store.dispatch({ type: "ESTABLISH_TERMINAL_CONNECTION", payload: "a terminal" });
       }, count);
-      // The background answers in order, so it has seen the connections by then.
-      await device.ask("GET_IN_APP_MESSAGES");
+      // The background answers in order: first it has counted the connections, and then drawn its conclusion from that.
+      for (let round = 0; round < 2; round++) await device.ask("GET_IN_APP_MESSAGES");
       return device.page.evaluate(() => storeForUi.store.getState().customerExperience.isCESVisible);
     };
     return { ...device, connect, bubble: device.page.getByRole("complementary", { name: "Survey" }) };
