@@ -1,7 +1,7 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { applyVaultConfig, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto, relationsOf } from "./collections.ts";
-import { editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
+import { type EditTimes, editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
 import { fieldsToKeep } from "./merge-edit.ts";
 import { startEdit, toBase } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
@@ -207,7 +207,7 @@ function toStoredRow(
   { collection, collections, clockLead, syncKeysAndIdentities }: Context,
 ): StoredRow {
   const servedTime = timeOf(record);
-  const edited =
+  let edited: EditTimes | undefined =
     clockLead === undefined ? undefined : { ...openEditTimes(record, servedTime - clockLead), servedTime };
   const {
     local_id: _,
@@ -237,6 +237,9 @@ function toStoredRow(
       ? (received.credentials_mode ?? row?.credentials_mode ?? null)
       : null;
   }
+  // A proxy that comes without its login does not tell either when the one was chosen that this device has for it.
+  if (edited && row?.identity && !("identity" in received) && collection.name === "proxies")
+    edited = withChanges(edited, edited.time, { identity: timeOfChange(editTimesOf(row), "identity") });
   const { edit: _____, ...former }: Partial<StoredRow> = row ?? {};
   return {
     ...former,

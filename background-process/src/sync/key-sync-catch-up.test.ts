@@ -78,16 +78,20 @@ test("what was changed while key sync was off reaches the other device after", p
   }
 });
 
+async function setProxyLogin({ facade: { store } }: TestDevice, username: string): Promise<void> {
+  const host = store.getHosts()[0]!.clone();
+  const identity = new Identity({ is_visible: false, username, password: "secret" });
+  host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
+  await store.setHost(host);
+}
+
 test(
   "a proxy's login that was typed in while key sync was off outlasts the former one",
   patience,
   async (t) => {
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     const setLogin = async (username: string) => {
-      const host = here.facade.store.getHosts()[0]!.clone();
-      const identity = new Identity({ is_visible: false, username, password: "secret" });
-      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
-      await here.facade.store.setHost(host);
+      await setProxyLogin(here, username);
       await syncBoth();
     };
     await switchKeySync(here, true);
@@ -103,6 +107,25 @@ test(
     for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "new");
   },
 );
+
+for (const first of ["here", "there"] as const)
+  test(
+    `of two logins that a proxy was given while key sync was off the later one counts, if the device ${first} syncs first`,
+    patience,
+    async (t) => {
+      const { syncBoth, ...devices } = await startWithoutKeySync(t, "v5");
+      const { here, there } = devices;
+      await setProxyLogin(there, "older");
+      await syncBoth();
+      await setProxyLogin(here, "newer");
+      await syncBoth();
+      await switchKeySync(here, true);
+      await devices[first].sync();
+      await syncBoth();
+      await syncBoth();
+      for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "newer");
+    },
+  );
 
 test(
   "a proxy's login reaches the other device though a move in the same push has to wait",

@@ -1,7 +1,7 @@
 import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
-import { editTimesOf, withChanges } from "../storage/edit-times.ts";
+import { editTimesOf, timeOfChange, withChanges } from "../storage/edit-times.ts";
 import { startEdit, toBase } from "../storage/pending-edit.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
 import type { Reference } from "../storage/reference.ts";
@@ -44,19 +44,24 @@ export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOption
  * give way to the former one, which another device may have sent by now.
  */
 export function markNewProxyLoginsAsUnsent({ collections: { proxies, identities } }: Store): void {
+  const loginOf = (row: StoredRow) => identities.findById(row.identity as Reference | null)?.attributes;
   const hasNewLogin = (row: StoredRow) => {
-    const login = identities.findById(row.identity as Reference | null)?.attributes;
+    const login = loginOf(row);
     // Those of a former account have no id either, but other devices may have them.
     return login !== undefined && !login.id && !login.edit?.made_as;
   };
-  const now = Date.now();
   proxies.modifySome(
     (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && hasNewLogin(row),
-    (row) => ({
-      status: "UPDATE_FAILED",
-      edit: { ...startEdit(), base: toBase({ ...row, identity: null }) },
-      edited: withChanges(editTimesOf(row), now, { identity: now }),
-    }),
+    (row) => {
+      const former = editTimesOf(row);
+      // Other devices may have been given a login since, which then counts.
+      const time = Math.max(timeOfChange(former, "identity"), editTimesOf(loginOf(row)!).time);
+      return {
+        status: "UPDATE_FAILED",
+        edit: { ...startEdit(), base: toBase({ ...row, identity: null }) },
+        edited: withChanges(former, time, { identity: time }),
+      };
+    },
   );
 }
 
