@@ -11,7 +11,7 @@ import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection }
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 /** How far the time of one change can differ between devices: it travels as an age, and a slow line adds to that. */
-const SAME_CHANGE_MS = 5000;
+export const SAME_CHANGE_MS = 5000;
 
 /** What saving one record of a response depends on. */
 interface Context extends KeySync {

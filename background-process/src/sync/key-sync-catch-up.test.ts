@@ -115,8 +115,10 @@ for (const first of ["here", "there"] as const)
     async (t) => {
       const { syncBoth, ...devices } = await startWithoutKeySync(t, "v5");
       const { here, there } = devices;
+      t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
       await setProxyLogin(there, "older");
       await syncBoth();
+      t.mock.timers.tick(60_000);
       await setProxyLogin(here, "newer");
       await syncBoth();
       await switchKeySync(here, true);
@@ -126,6 +128,28 @@ for (const first of ["here", "there"] as const)
       for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "newer");
     },
   );
+
+test(
+  "a proxy's login that was removed stays so when a device comes that had an older one",
+  patience,
+  async (t) => {
+    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+    for (const device of [there, here]) {
+      await setProxyLogin(device, "typed in");
+      await syncBoth();
+    }
+    await switchKeySync(here, true);
+    await here.sync();
+    t.mock.timers.tick(60_000);
+    const host = here.facade.store.getHosts()[0]!.clone();
+    host.ssh_config!.proxy!.identity = null;
+    await here.facade.store.setHost(host);
+    await syncBoth();
+    await syncBoth();
+    for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity, null);
+  },
+);
 
 test(
   "a proxy's login reaches the other device though a move in the same push has to wait",

@@ -4,7 +4,8 @@ import { collectionDefinitions, syncedCollectionNames } from "../storage/collect
 import { editTimesOf, timeOfChange, withChanges } from "../storage/edit-times.ts";
 import { startEdit, toBase } from "../storage/pending-edit.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
-import type { Reference } from "../storage/reference.ts";
+import { type Reference, toStoredReference } from "../storage/reference.ts";
+import { SAME_CHANGE_MS } from "../storage/save-answer.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
 
@@ -43,22 +44,28 @@ export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOption
  * Proxies travel without their login while key sync is off. One that was typed in here meanwhile is nowhere else, and must not
  * give way to the former one, which another device may have sent by now.
  */
-export function markNewProxyLoginsAsUnsent({ collections: { proxies, identities } }: Store): void {
+export function markNewProxyLoginsAsUnsent(
+  { collections: { proxies, identities } }: Store,
+  { personalEncryptionSchema }: OpeningOptions,
+): void {
   const loginOf = (row: StoredRow) => identities.findById(row.identity as Reference | null)?.attributes;
   const hasNewLogin = (row: StoredRow) => {
     const login = loginOf(row);
     // Those of a former account have no id either, but other devices may have them.
     return login !== undefined && !login.id && !login.edit?.made_as;
   };
+  // Who has removed a login meanwhile has meant it. The older encryption does not tell when that was, or whether there was any.
+  const noLogin = personalEncryptionSchema === "v5" ? toStoredReference({}) : null;
   proxies.modifySome(
     (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && hasNewLogin(row),
     (row) => {
       const former = editTimesOf(row);
-      // Other devices may have been given a login since, which then counts.
-      const time = Math.max(timeOfChange(former, "identity"), editTimesOf(loginOf(row)!).time);
+      // Another device may have chosen one since, which then counts.
+      const chosen = Math.max(timeOfChange(former, "identity"), editTimesOf(loginOf(row)!).time);
+      const time = chosen + SAME_CHANGE_MS;
       return {
         status: "UPDATE_FAILED",
-        edit: { ...startEdit(), base: toBase({ ...row, identity: null }) },
+        edit: { ...startEdit(), base: toBase({ ...row, identity: noLogin }) },
         edited: withChanges(former, time, { identity: time }),
       };
     },

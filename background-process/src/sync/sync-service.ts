@@ -265,7 +265,7 @@ export class SyncService {
   async #catchUpOnKeys(options: SyncOptions, signal: AbortSignal): Promise<void> {
     if (!options.syncKeysAndIdentities || !this.#settings.areKeysBehind()) return;
     const answer = withoutUnreadableKeys(await this.#pull(signal), options);
-    markNewProxyLoginsAsUnsent(this.#store as Store);
+    markNewProxyLoginsAsUnsent(this.#store as Store, options);
     await this.#save(answer, options, signal);
     markSyncKeyCollectionsAsUpdateFailed(this.#store as Store, answer, options);
     await this.#settings.setKeysCaughtUp();
