@@ -62,6 +62,7 @@ export function markNewProxyLoginsAsUnsent(
       const former = editTimesOf(row);
       // Another device may have chosen one since, which then counts.
       const chosen = Math.max(timeOfChange(former, "identity"), editTimesOf(loginOf(row)!).time);
+      // The proxy went up without it, and may come back with a time that is somewhat later for the same change.
       const time = chosen + SAME_CHANGE_MS;
       return {
         status: "UPDATE_FAILED",
