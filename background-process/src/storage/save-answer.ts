@@ -114,7 +114,8 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
   if (deletedRow) {
     // The deletion was sent and the record is still there: the server has refused it.
     const isRefused = sent.get(deletedRow.local_id)?.status === "DELETE_FAILED";
-    if (isRefused) store(record, deletedRow, context);
+    const { wasGarbage, ...row } = deletedRow;
+    if (isRefused || (wasGarbage && hasNewTarget(record, row, context))) store(record, row, context);
     return;
   }
   const model = collection.findByRemoteId(record.id);
@@ -128,6 +129,23 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
   // The user may only view the record. Somebody who may edit it has this later state, too, and will send it.
   else if (isPutBack && row && timeOf(record) < (row.edited?.servedTime ?? 0)) return;
   else store(record, row, context, model);
+}
+
+/**
+ * Without key sync, a device learns that a login was deleted, but not which one the host has got in its place. It has cleared
+ * away the link to it as garbage then. The service's copy is of use, unless that names what is gone, too.
+ */
+function hasNewTarget(record: OpenedRecord, former: StoredRow, context: Context): boolean {
+  const { collection, collections } = context;
+  const isLost = (target: Reference, formerTarget?: Reference) =>
+    isUnseen(target) && target.id === formerTarget?.id;
+  return (
+    collection.shouldSyncRaw(record, context) &&
+    collection.neededRelations.every(([relation, into]) => {
+      const [target] = referencesIn(bind(record[relation], collections[into]));
+      return target && !isLost(target, referencesIn(former[relation])[0]);
+    })
+  );
 }
 
 function newestMark({ id, updated_at }: OpenedRecord) {

@@ -74,6 +74,8 @@ export class SyncCollection extends RecordCollection {
   readonly useInResetPassword: boolean;
   /** The relations that are synced, each with the collection that it points to. */
   readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
+  /** Those of them without whose target the record is useless. */
+  readonly neededRelations: SyncCollection["syncedRelations"];
   #isReadable = new WeakMap<StoredRow, boolean>();
   #reported = new Set<number>();
   #checkedRemovalCount = -1;
@@ -93,6 +95,9 @@ export class SyncCollection extends RecordCollection {
     this.useInResetPassword = useInResetPassword;
     this.syncedRelations = Object.entries(relationsOf[name]).filter(
       (entry): entry is [string, SyncedCollectionName] => !(entry[0] in localRelations),
+    );
+    this.neededRelations = this.syncedRelations.filter(([relation]) =>
+      this.definition.neededRelations?.includes(relation),
     );
   }
 
@@ -234,7 +239,7 @@ export class SyncCollection extends RecordCollection {
    * before: if the other vault has been closed to the user, it comes back as it was, and must not be deleted for the team.
    */
   collectGarbage(collections: Collections): void {
-    const needed = this.syncedRelations.filter(([name]) => this.definition.neededRelations?.includes(name));
+    const needed = this.neededRelations;
     // A target that this device has never seen may still arrive, unless the service has lost the record itself.
     const isGarbage = (row: StoredRow) =>
       needed.some(([relation, into]) =>
@@ -252,7 +257,10 @@ export class SyncCollection extends RecordCollection {
       if (base && moves && !isGarbage(row)) this.write(row, model, model.local_updated_at);
       // Somebody else may have both.
       else if (isLost) this.hardDestroy([model]);
-      else this.destroy([model]);
+      else {
+        this.destroy([model]);
+        if (model.hasRemoteId()) this.markAsDeleted({ ...model.attributes, wasGarbage: true });
+      }
     }
     this.#checkedRemovalCount = removalCount;
   }

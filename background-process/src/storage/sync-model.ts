@@ -17,6 +17,8 @@ export interface StoredRow extends Fields {
   /** Missing once the server has the record as it is, and for changes that an older version of the program stored. */
   readonly edit?: PendingEdit;
   readonly edited?: EditTimes;
+  /** Whether a deleted record was cleared away because its target was gone, which the user has not asked for. */
+  readonly wasGarbage?: boolean;
   /** Under which id and where the user's accounts on other services have the record, and until when they know its changes. */
   readonly known?: Readonly<Record<number, { id: number; until: number; vault: number | null } | undefined>>;
 }

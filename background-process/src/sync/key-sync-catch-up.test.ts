@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import { Proxy } from "#shared/records/proxy.ts";
@@ -220,3 +221,102 @@ test(
     );
   },
 );
+
+const typed = (username: string) => new Identity({ is_visible: false, username, password: "secret" });
+
+/** Here the logins are replaced, and key sync goes off before the other device hears more than that the former ones are gone. */
+async function replaceLogins(t: TestContext, schema: "v3" | "v5") {
+  const devices = await startWithoutKeySync(t, schema);
+  const { here, there, syncBoth } = devices;
+  await switchKeySync(here, true);
+  const { store } = here.facade;
+  const host = store.getHosts()[0]!.clone({ telnet_config: {} });
+  const group = new Group({ label: "group", ssh_config: {} });
+  const mine = new Identity({ is_visible: true, label: "mine" });
+  const setLogins = async (name: string) => {
+    for (const config of [host.ssh_config, host.telnet_config, group.ssh_config])
+      config!.identity = typed(name);
+    await store.setHost(host);
+    await store.setGroup(group);
+    const former = mine.ssh_key;
+    mine.ssh_key = new SshKey({ label: name, private_key: name });
+    await store.setSshKey(mine.ssh_key);
+    await store.setIdentity(mine);
+    if (former) await store.deleteSshKey(former);
+  };
+  await setLogins("former");
+  await syncBoth();
+  await setLogins("new");
+  await here.sync();
+  await switchKeySync(here, false);
+  for (let round = 0; round < 2; round++) await there.sync();
+  return { ...devices, ownLogin: { id: mine.id } };
+}
+
+for (const schema of ["v3", "v5"] as const)
+  test(
+    `logins that were replaced before key sync went off are on all devices after, in schema ${schema}`,
+    patience,
+    async (t) => {
+      const { here, there, syncBoth, ownLogin } = await replaceLogins(t, schema);
+      const { store } = there.facade;
+      await store.setIdentity(store.getIdentity(ownLogin)!.clone({ label: "renamed" }));
+      await switchKeySync(here, true);
+      for (const device of [there, here, there]) await device.sync();
+      await syncBoth();
+      for (const { facade } of [here, there]) {
+        const [host, group] = [facade.store.getHosts()[0]!, facade.store.getGroups()[0]!];
+        const logins = [host.ssh_config, host.telnet_config, group.ssh_config].map(
+          (config) => config?.identity?.username,
+        );
+        const { label, ssh_key } = facade.store.getIdentity(ownLogin)!;
+        assert.deepEqual([...logins, label, ssh_key?.label], ["new", "new", "new", "renamed", "new"]);
+      }
+    },
+  );
+
+for (const first of ["here", "there"] as const)
+  test(
+    `what is done without key sync to a host that has lost its login counts, if the device ${first} syncs first`,
+    patience,
+    async (t) => {
+      const { syncBoth, ...devices } = await replaceLogins(t, "v5");
+      const { store } = devices.there.facade;
+      const group = store.getGroups()[0]!.clone();
+      group.ssh_config!.identity = typed("typed in since");
+      await store.setGroup(group);
+      await store.deleteHosts(store.getHosts());
+      await syncBoth();
+      await switchKeySync(devices.here, true);
+      await devices[first].sync();
+      // Only the deleted host had one. The other device may never come back to clear it away.
+      assert.equal(devices[first].facade.store.collections.telnet_config_identities.length, 0);
+      await syncBoth();
+      await syncBoth();
+      for (const { facade } of [devices.here, devices.there]) {
+        assert.equal(facade.store.getGroups()[0]!.ssh_config?.identity?.username, "typed in since");
+        assert.equal(facade.store.collections.telnet_config_identities.length, 0);
+      }
+    },
+  );
+
+test("a host that was taken off its login while key sync was off stays so", patience, async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await switchKeySync(here, true);
+  const setLogin = async ({ facade: { store } }: TestDevice, identity: Identity | null) => {
+    const host = store.getHosts()[0]!.clone();
+    host.ssh_config!.identity = identity;
+    await store.setHost(host);
+  };
+  await setLogin(here, new Identity({ is_visible: true, label: "mine", username: "me" }));
+  await syncBoth();
+  assert.equal(configOf(there).identity.username, "me");
+  await switchKeySync(here, false);
+  await syncBoth();
+  await setLogin(there, null);
+  await switchKeySync(here, true);
+  await syncBoth();
+  await syncBoth();
+  for (const { facade } of [here, there])
+    assert.equal(facade.store.getHosts()[0]!.ssh_config?.identity ?? null, null);
+});

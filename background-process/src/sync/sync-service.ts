@@ -265,6 +265,9 @@ export class SyncService {
   async #catchUpOnKeys(options: SyncOptions, signal: AbortSignal): Promise<void> {
     if (!options.syncKeysAndIdentities || !this.#settings.areKeysBehind()) return;
     const answer = withoutUnreadableKeys(await this.#pull(signal), options);
+    // The answer may hold garbage, too, whose deleted targets would seem to be yet to come.
+    await this.#store.collectGarbage();
+    signal.throwIfAborted();
     markNewProxyLoginsAsUnsent(this.#store as Store, options);
     await this.#save(answer, options, signal);
     markSyncKeyCollectionsAsUpdateFailed(this.#store as Store, answer, options);

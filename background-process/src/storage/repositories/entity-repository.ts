@@ -5,7 +5,6 @@ import { type CollectionName, ownFields, relationsOf } from "../collections.ts";
 import type { Database } from "../database/database.ts";
 import type { RecordDatabase } from "../record-database.ts";
 import {
-  isUnseen,
   mapReferences,
   type Reference,
   referencesIn,
@@ -179,18 +178,19 @@ export class EntityRepository<Kind extends object = Fields> {
   }
 
   /**
-   * Keeps the references that were never shown, so that the user cannot have removed them: their targets have not been
-   * received yet, or do not count. In another vault, the latter could come to count.
+   * Keeps the references that were not shown, so that the user cannot have removed them: their targets have not been
+   * received yet, were deleted elsewhere, or do not count. In another vault, the latter could come to count.
    */
   #withHidden(model: SyncModel, fields: Fields): Fields {
     const { attributes } = model;
     const staysInVault = sameVault(attributes, fields);
-    const hidden = Object.keys(relationsOf[this.collection.name]).filter((relation) => {
+    const hidden = Object.entries(relationsOf[this.collection.name]).filter(([relation, into]) => {
       if (fields[relation] !== null || !attributes[relation]) return false;
-      if (referencesIn(attributes[relation]).some(isUnseen)) return true;
+      const targets = this.collections[into];
+      if (referencesIn(attributes[relation]).some((target) => !targets.findById(target))) return true;
       return staysInVault && isPassedOver(this.collections, model, relation);
     });
-    return { ...fields, ...Object.fromEntries(hidden.map((relation) => [relation, attributes[relation]])) };
+    return { ...fields, ...Object.fromEntries(hidden.map(([relation]) => [relation, attributes[relation]])) };
   }
 
   #referTo(into: CollectionName, value: unknown) {
