@@ -55,9 +55,11 @@ export function toPushRecord(
       edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edited.time, 0) },
     }),
   };
-  // The identity is not synced. Omitting the field keeps the identity that this and other devices have set.
-  const isHeldBack = isPersonal || (!record.identity && model.attributes.identity);
-  if (collection.name === "proxies" && isHeldBack && !options.syncKeysAndIdentities) delete record.identity;
+  // Omitting the field keeps the identity that this and other devices have set. Without key sync, it is not synced. If it was
+  // deleted elsewhere, it can have given way to one that only other devices have, as the proxy has travelled without it.
+  const isGone = !record.identity && Boolean(model.attributes.identity);
+  const isHeldBack = options.syncKeysAndIdentities ? isPersonal && isGone : isPersonal || isGone;
+  if (collection.name === "proxies" && isHeldBack) delete record.identity;
   return record;
 }
 

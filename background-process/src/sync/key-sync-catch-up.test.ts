@@ -320,3 +320,33 @@ test("a host that was taken off its login while key sync was off stays so", pati
   for (const { facade } of [here, there])
     assert.equal(facade.store.getHosts()[0]!.ssh_config?.identity ?? null, null);
 });
+
+test(
+  "a proxy's new login is not taken away by a device that has missed it and edited the proxy",
+  patience,
+  async (t) => {
+    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+    const setAddress = async ({ facade: { store } }: TestDevice, hostname: string) => {
+      const host = store.getHosts()[0]!.clone();
+      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname });
+      await store.setHost(host);
+    };
+    await switchKeySync(here, true);
+    await setProxyLogin(here, "former");
+    await syncBoth();
+    await setProxyLogin(here, "new");
+    await here.sync();
+    await switchKeySync(here, false);
+    // The proxy goes up without its login.
+    await setAddress(here, "moved");
+    await here.sync();
+    await setAddress(there, "edited offline");
+    await switchKeySync(here, true);
+    await there.sync();
+    await syncBoth();
+    for (const device of [here, there]) {
+      const { proxy } = configOf(device);
+      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited offline", "new"]);
+    }
+  },
+);
