@@ -86,6 +86,12 @@ async function setProxyLogin({ facade: { store } }: TestDevice, username: string
   await store.setHost(host);
 }
 
+async function setProxyAddress({ facade: { store } }: TestDevice, hostname: string): Promise<void> {
+  const host = store.getHosts()[0]!.clone();
+  host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname });
+  await store.setHost(host);
+}
+
 test(
   "a proxy's login that was typed in while key sync was off outlasts the former one",
   patience,
@@ -322,15 +328,33 @@ test("a host that was taken off its login while key sync was off stays so", pati
 });
 
 test(
+  "a proxy's login that was typed in while key sync was off outlasts an edit of the proxy that is not sent yet",
+  patience,
+  async (t) => {
+    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+    await switchKeySync(here, true);
+    await setProxyLogin(here, "former");
+    await syncBoth();
+    await switchKeySync(here, false);
+    await syncBoth();
+    await setProxyLogin(here, "new");
+    await here.sync();
+    await setProxyAddress(here, "edited");
+    await switchKeySync(there, true);
+    await there.sync();
+    await syncBoth();
+    for (const device of [here, there]) {
+      const { proxy } = configOf(device);
+      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited", "new"]);
+    }
+  },
+);
+
+test(
   "a proxy's new login is not taken away by a device that has missed it and edited the proxy",
   patience,
   async (t) => {
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
-    const setAddress = async ({ facade: { store } }: TestDevice, hostname: string) => {
-      const host = store.getHosts()[0]!.clone();
-      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname });
-      await store.setHost(host);
-    };
     await switchKeySync(here, true);
     await setProxyLogin(here, "former");
     await syncBoth();
@@ -338,9 +362,9 @@ test(
     await here.sync();
     await switchKeySync(here, false);
     // The proxy goes up without its login.
-    await setAddress(here, "moved");
+    await setProxyAddress(here, "moved");
     await here.sync();
-    await setAddress(there, "edited offline");
+    await setProxyAddress(there, "edited offline");
     await switchKeySync(here, true);
     await there.sync();
     await syncBoth();

@@ -1,4 +1,5 @@
 import type { SyncAnswer } from "#shared/cloud/records.ts";
+import { deepEqual } from "#shared/deep-equal.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
 import { editTimesOf, timeOfChange, withChanges } from "../storage/edit-times.ts";
@@ -54,10 +55,13 @@ export function markNewProxyLoginsAsUnsent(
     // Those of a former account have no id either, but other devices may have them.
     return login !== undefined && !login.id && !login.edit?.made_as;
   };
+  // The proxy can have been edited since, which does not tell of the login.
+  const seemsSent = ({ status, edit, identity }: StoredRow) =>
+    status === "SYNCHRONIZED" || deepEqual(edit?.base?.identity, identity);
   // Who has removed a login meanwhile has meant it. The older encryption does not tell when that was, or whether there was any.
   const noLogin = personalEncryptionSchema === "v5" ? toStoredReference({}) : null;
   proxies.modifySome(
-    (row) => row.status === "SYNCHRONIZED" && vaultKeyOf(row) === null && hasNewLogin(row),
+    (row) => seemsSent(row) && vaultKeyOf(row) === null && hasNewLogin(row),
     (row) => {
       const former = editTimesOf(row);
       // Another device may have chosen one since, which then counts.
@@ -66,7 +70,10 @@ export function markNewProxyLoginsAsUnsent(
       const time = chosen + SAME_CHANGE_MS;
       return {
         status: "UPDATE_FAILED",
-        edit: { ...startEdit(), base: toBase({ ...row, identity: noLogin }) },
+        edit: {
+          ...(row.edit ?? startEdit()),
+          base: toBase({ ...(row.edit?.base ?? row), identity: noLogin }),
+        },
         edited: withChanges(former, time, { identity: time }),
       };
     },
