@@ -30,3 +30,9 @@ test("a window waits for the pages to be built, and then for a minute", async (t
   await setImmediate();
   assert.match(failure!.message, /did not become ready/);
 });
+
+test("a window with a website is not waited for when the program quits", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const window = new ShellWindow(3, Promise.resolve({} as BrowserPage), async () => {});
+  assert.equal(await Promise.race([window.mayClose(), setImmediate("waits")]), true);
+});

@@ -131,6 +131,8 @@ export class ShellWindow extends EventEmitter<{
 
   /** Asks the user if closing this window would cut something off. A page that hangs is not waited for. */
   async mayClose(): Promise<boolean> {
+    // A website, or a page that has only begun to load, holds nothing of the user's, and would not answer.
+    if (!this.#link) return true;
     const isGuarded = this.page.then((page) => page.isClosingGuarded()).catch(() => false);
     const patience = new Promise<false>((resolve) => setTimeout(resolve, ANSWER_PATIENCE_MS, false).unref());
     if (!(await Promise.race([isGuarded, patience]))) return true;
