@@ -389,9 +389,10 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     if (!settings.synchronize_key) return;
     // In the older encryption, a new password makes the keys unreadable that the device which sets it does not have.
     const canDiffer = accountFeatureToggles(profile).encryption_schema === "v5";
+    // The service keeps its records to itself while a team waits for the user's second factor.
+    const records = canDiffer ? await attemptAsync(() => this.api.getDataSync({})) : undefined;
     // Other devices of the user, which sync theirs already, go on with it.
-    if (canDiffer && hasPersonalKeys(await this.api.getDataSync({})))
-      await this.settings.setKeysHeldBack(true);
+    if (records && (!records.ok || hasPersonalKeys(records.value))) await this.settings.setKeysHeldBack(true);
     else await this.api.updateSettings({ ...settings, synchronize_key: false });
   }
 

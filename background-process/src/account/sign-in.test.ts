@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
-import { inviteTeamMember } from "#shared/actions/team.ts";
+import { inviteTeamMember, modifyTeam } from "#shared/actions/team.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
@@ -268,6 +268,23 @@ test("an account with the older encryption, where a new password seals keys anew
   await laptop.ask(login, { ...laptop.login, isReLogin: true });
   await phone.sync();
   assert.equal(getSyncKeysAndIdentities(phone.state), false);
+});
+
+test("a device without key sync can sign in to an account whose team waits for the second factor", async (t) => {
+  const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+  const line = await startTcpRelay(t, portOf(own));
+  const team = await startTeam(t, shared);
+  const { email } = await team.add("bob");
+  await team.owner.ask(modifyTeam, { two_factor_auth: true });
+  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "bob");
+  assert.equal(laptop.email, email);
+  await laptop.ask(toggleSyncKeysAndIdentities, false);
+  await laptop.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
+  line.redirect(portOf(shared));
+  line.cut();
+  await laptop.ask(login, { ...laptop.login, isReLogin: true });
+  assert.deepEqual([getSyncKeysAndIdentities(laptop.state), laptop.store.getSshKeys().length], [false, 1]);
 });
 
 test("a team keeps the host that one device has given it after a move, when another one comes with an edit", async (t) => {

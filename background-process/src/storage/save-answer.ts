@@ -241,12 +241,13 @@ function toStoredRow(
     if (!(relation in received)) continue;
     const targets = collections[into];
     const bound = bind(received[relation], targets);
-    // Without key sync, a login that others have chosen never arrives, and must not take the place of this device's.
+    // Without key sync, a login that others have chosen never arrives, and must not take the place of one that only this
+    // device has.
     const isHeldBack = !syncKeysAndIdentities && !isShared && targets.definition.followsKeySync;
     const isOurs =
       isHeldBack &&
       referencesIn(bound).some(isUnseen) &&
-      referencesIn(row?.[relation]).some((reference) => targets.findById(reference));
+      referencesIn(row?.[relation]).some((reference) => targets.findById(reference)?.hasRemoteId() === false);
     if (isOurs) delete received[relation];
     else received[relation] = bound;
   }

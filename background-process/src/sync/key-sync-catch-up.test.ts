@@ -374,3 +374,35 @@ test(
     }
   },
 );
+
+test(
+  "a proxy's login that was chosen from the Keychain just before key sync went off stays chosen",
+  patience,
+  async (t) => {
+    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+    await switchKeySync(here, true);
+    const choose = async (username: string) => {
+      const { store } = here.facade;
+      const identity = new Identity({ is_visible: true, label: username, username });
+      await store.setIdentity(identity);
+      const host = store.getHosts()[0]!.clone();
+      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
+      await store.setHost(host);
+    };
+    await choose("former");
+    await syncBoth();
+    await choose("new");
+    await here.sync();
+    await switchKeySync(here, false);
+    await there.sync();
+    await setProxyAddress(here, "edited");
+    await here.sync();
+    await switchKeySync(there, true);
+    await there.sync();
+    await syncBoth();
+    for (const device of [here, there]) {
+      const { proxy } = configOf(device);
+      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited", "new"]);
+    }
+  },
+);
