@@ -210,12 +210,15 @@ function store(record: OpenedRecord, row: StoredRow | undefined, context: Contex
 function lacksLogin(
   record: OpenedRecord,
   row: StoredRow | undefined,
-  { collection, collections, syncKeysAndIdentities }: Context,
+  { collection, collections, syncKeysAndIdentities, clockLead = 0 }: Context,
 ): boolean {
-  if (collection.name !== "proxies" || "identity" in record) return false;
+  if (collection.name !== "proxies" || "identity" in record || !row?.identity) return false;
+  // Its sender may have taken the login off since, or chosen another one.
+  const chosen = openEditTimes(record, timeOf(record) - clockLead).times?.identity ?? 0;
+  if (chosen >= timeOfChange(editTimesOf(row), "identity") + SAME_CHANGE_MS) return false;
   const isSynced = syncKeysAndIdentities && vaultKeyOf(record) === null;
   // One that was deleted has given way to another, which this device does not know yet and must not take away.
-  return isSynced && referencesIn(row?.identity).some((login) => collections.identities.findById(login));
+  return isSynced && referencesIn(row.identity).some((login) => collections.identities.findById(login));
 }
 
 /** The row for a received record. What the record does not say stays as it is in `row`. */

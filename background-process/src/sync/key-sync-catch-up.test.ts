@@ -406,3 +406,31 @@ test(
     }
   },
 );
+
+test(
+  "a proxy's login that was taken off without key sync does not come back from a device that was off meanwhile",
+  patience,
+  async (t) => {
+    const { here, syncBoth } = await startWithoutKeySync(t, "v5");
+    await switchKeySync(here, true);
+    const identity = new Identity({ is_visible: true, label: "mine", username: "me" });
+    await here.facade.store.setIdentity(identity);
+    const choose = async (identity: Identity | null) => {
+      const host = here.facade.store.getHosts()[0]!.clone();
+      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
+      await here.facade.store.setHost(host);
+    };
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+    await choose(identity);
+    await syncBoth();
+    await switchKeySync(here, false);
+    await here.sync();
+    t.mock.timers.tick(60_000);
+    await choose(null);
+    await here.sync();
+    await switchKeySync(here, true);
+    await here.sync();
+    for (let round = 0; round < 2; round++) await syncBoth();
+    assert.equal(configOf(here).proxy?.identity ?? null, null);
+  },
+);
