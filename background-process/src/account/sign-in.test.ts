@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { changeUsername, emailSignUp, login, logout, type UnsentData } from "#shared/actions/account.ts";
 import { inviteTeamMember, modifyTeam } from "#shared/actions/team.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
@@ -16,6 +16,19 @@ import { getDeviceToken, setDeviceToken } from "./device-info.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
 const patience = { timeout: 120_000 };
+
+/** A device's own line to a service. It can lead to another one later, to which the device has then moved. */
+async function startMovableLine<Service extends { address: string }>(t: TestContext, from: Service) {
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
+  const line = await startTcpRelay(t, portOf(from));
+  return {
+    service: { ...from, address: `http://127.0.0.1:${line.port}` },
+    moveTo(next: { address: string }) {
+      line.redirect(portOf(next));
+      line.cut();
+    },
+  };
+}
 
 const labelsOf = ({ facade }: TestDevice) => facade.store.getHosts().map(({ label }) => label);
 
@@ -87,14 +100,11 @@ for (const isFirst of [false, true]) {
   const place = isFirst ? "first" : "later";
   test(`whoever moves to another service, and is the ${place} there, takes along what the devices hold`, async (t) => {
     const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-    const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-    const line = await startTcpRelay(t, portOf(own));
-    const service = { ...own, address: `http://127.0.0.1:${line.port}` };
+    const { service, moveTo } = await startMovableLine(t, own);
     const ada = await Teammate.signUp(t, service, "ada");
     const laptop = await Teammate.signIn(t, service, ada.email);
     const comeTo = async (next: { address: string }) => {
-      line.redirect(portOf(next));
-      line.cut();
+      moveTo(next);
       await ada.ask(login, { ...ada.login, isReLogin: true });
       await ada.sync();
     };
@@ -108,8 +118,7 @@ for (const isFirst of [false, true]) {
       // Older services have given each first account the same id.
       for (const { facade } of [ada, laptop]) await facade.settings.setDeprecatedUserId(bob.userId);
     }
-    line.redirect(portOf(shared));
-    line.cut();
+    moveTo(shared);
 
     // The service fails once the account is made, and the user goes back for a while.
     shared.answerNext("setKeyPair", 500);
@@ -150,15 +159,13 @@ for (const isFirst of [false, true]) {
 
 test("a device that moves to an account on another service leaves that account's settings alone", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-  const line = await startTcpRelay(t, portOf(own));
+  const { service, moveTo } = await startMovableLine(t, own);
   const ada = await Teammate.signUp(t, shared, "ada");
   await ada.ask(toggleSyncKeysAndIdentities, false);
-  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "ada");
+  const laptop = await Teammate.signUp(t, service, "ada");
   // The laptop's settings are the newer ones.
   for (const isOn of [false, true]) await laptop.ask(toggleSyncKeysAndIdentities, isOn);
-  line.redirect(portOf(shared));
-  line.cut();
+  moveTo(shared);
   await laptop.ask(login, { ...laptop.login, isReLogin: true });
   for (const device of [laptop, ada]) {
     await device.sync();
@@ -169,28 +176,22 @@ test("a device that moves to an account on another service leaves that account's
 for (const end of ["it is switched on there", "the whole account is off for a while"])
   test(`a device that syncs no keys stays alone with that in an account whose other devices do, until ${end}`, async (t) => {
     const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-    const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-    const lines = [await startTcpRelay(t, portOf(own)), await startTcpRelay(t, portOf(own))];
-    const [forPhone, forLaptop] = lines.map(({ port }) => ({ ...own, address: `http://127.0.0.1:${port}` }));
-    const moveLine = (line: (typeof lines)[number]) => {
-      line.redirect(portOf(shared));
-      line.cut();
-    };
-    const phone = await Teammate.signUp(t, forPhone!, "ada");
+    const [forPhone, forLaptop] = [await startMovableLine(t, own), await startMovableLine(t, own)];
+    const phone = await Teammate.signUp(t, forPhone.service, "ada");
     const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
     await phone.store.setHost(new Host({ label: "host", ssh_config: { proxy } }));
     await phone.sync();
-    const laptop = await Teammate.signIn(t, forLaptop!, phone.email);
+    const laptop = await Teammate.signIn(t, forLaptop.service, phone.email);
     await phone.ask(toggleSyncKeysAndIdentities, false);
     await laptop.sync();
     await phone.store.setSshKey(new SshKey({ label: "phone's", private_key: "secret" }));
     await laptop.store.setSshKey(new SshKey({ label: "laptop's", private_key: "secret" }));
 
-    moveLine(lines[0]!);
+    forPhone.moveTo(shared);
     await phone.ask(emailSignUp, { email: phone.email, password });
     await phone.ask(toggleSyncKeysAndIdentities, true);
     await phone.sync();
-    moveLine(lines[1]!);
+    forLaptop.moveTo(shared);
     const host = laptop.store.getHosts()[0]!.clone();
     host.ssh_config!.proxy!.hostname = "edited";
     await laptop.store.setHost(host);
@@ -254,17 +255,15 @@ test("a device that alone syncs no keys switches that on for nobody after a sync
 
 test("an account with the older encryption, where a new password seals keys anew, is of one mind about them", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-  const line = await startTcpRelay(t, portOf(own));
+  const { service, moveTo } = await startMovableLine(t, own);
   const phone = await Teammate.signUp(t, shared, "ada");
-  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "ada");
+  const laptop = await Teammate.signUp(t, service, "ada");
   for (const service of [own, shared]) service.setAccount(phone.email, { schema: "v3" });
   LocalStorage.setDeprecatedEncryptionSchema("v3");
   await phone.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
   await phone.sync();
   await laptop.ask(toggleSyncKeysAndIdentities, false);
-  line.redirect(portOf(shared));
-  line.cut();
+  moveTo(shared);
   await laptop.ask(login, { ...laptop.login, isReLogin: true });
   await phone.sync();
   assert.equal(getSyncKeysAndIdentities(phone.state), false);
@@ -272,37 +271,29 @@ test("an account with the older encryption, where a new password seals keys anew
 
 test("a device without key sync can sign in to an account whose team waits for the second factor", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-  const line = await startTcpRelay(t, portOf(own));
+  const { service, moveTo } = await startMovableLine(t, own);
   const team = await startTeam(t, shared);
   const { email } = await team.add("bob");
   await team.owner.ask(modifyTeam, { two_factor_auth: true });
-  const laptop = await Teammate.signUp(t, { ...own, address: `http://127.0.0.1:${line.port}` }, "bob");
+  const laptop = await Teammate.signUp(t, service, "bob");
   assert.equal(laptop.email, email);
   await laptop.ask(toggleSyncKeysAndIdentities, false);
   await laptop.store.setSshKey(new SshKey({ label: "key", private_key: "secret" }));
-  line.redirect(portOf(shared));
-  line.cut();
+  moveTo(shared);
   await laptop.ask(login, { ...laptop.login, isReLogin: true });
   assert.deepEqual([getSyncKeysAndIdentities(laptop.state), laptop.store.getSshKeys().length], [false, 1]);
 });
 
 test("a team keeps the host that one device has given it after a move, when another one comes with an edit", async (t) => {
   const [own, shared] = [await startTestCloud(t), await startTestCloud(t)];
-  const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
-  const lines = [await startTcpRelay(t, portOf(own)), await startTcpRelay(t, portOf(own))];
-  const [forBob, forLaptop] = lines.map(({ port }) => ({ ...own, address: `http://127.0.0.1:${port}` }));
-  const moveLine = (line: (typeof lines)[number]) => {
-    line.redirect(portOf(shared));
-    line.cut();
-  };
+  const [forBob, forLaptop] = [await startMovableLine(t, own), await startMovableLine(t, own)];
   const { owner, grant } = await startTeam(t, shared);
-  const bob = await Teammate.signUp(t, forBob!, "bob");
-  const laptop = await Teammate.signIn(t, forLaptop!, bob.email);
+  const bob = await Teammate.signUp(t, forBob.service, "bob");
+  const laptop = await Teammate.signIn(t, forLaptop.service, bob.email);
   await bob.store.setHost(makeHost("host"));
   for (const device of [bob, laptop]) await device.sync();
 
-  moveLine(lines[0]!);
+  forBob.moveTo(shared);
   await bob.facade.api.sendEmailCode(bob.email);
   const mail = shared.readMails().find(({ to, text }) => to === bob.email && /\d{8}/.test(text))!;
   const [emailVerificationCode] = /\d{8}/.exec(mail.text)!;
@@ -317,7 +308,7 @@ test("a team keeps the host that one device has given it after a move, when anot
 
   await laptop.store.setHost(laptop.store.getHosts()[0]!.clone({ address: "edited" }));
   await laptop.sync();
-  moveLine(lines[1]!);
+  forLaptop.moveTo(shared);
   await laptop.ask(login, { ...laptop.login, isReLogin: true });
   for (const device of [laptop, bob, owner]) await device.catchUp();
   const hosts = owner.store.getHosts().map(({ label, address }) => [label, address]);

@@ -79,17 +79,22 @@ test("what was changed while key sync was off reaches the other device after", p
   }
 });
 
-async function setProxyLogin({ facade: { store } }: TestDevice, username: string): Promise<void> {
+const typed = (username: string) => new Identity({ is_visible: false, username, password: "secret" });
+
+async function editProxy({ facade: { store } }: TestDevice, changes: Partial<Proxy>): Promise<void> {
   const host = store.getHosts()[0]!.clone();
-  const identity = new Identity({ is_visible: false, username, password: "secret" });
-  host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
+  host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, ...changes });
   await store.setHost(host);
 }
 
-async function setProxyAddress({ facade: { store } }: TestDevice, hostname: string): Promise<void> {
-  const host = store.getHosts()[0]!.clone();
-  host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname });
-  await store.setHost(host);
+const setProxyLogin = (device: TestDevice, identity: Identity | null) =>
+  editProxy(device, { hostname: "proxy", identity });
+
+function assertProxy(devices: TestDevice[], hostname: string, username: string): void {
+  for (const device of devices) {
+    const { proxy } = configOf(device);
+    assert.deepEqual([proxy?.hostname, proxy?.identity?.username], [hostname, username]);
+  }
 }
 
 test(
@@ -98,7 +103,7 @@ test(
   async (t) => {
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     const setLogin = async (username: string) => {
-      await setProxyLogin(here, username);
+      await setProxyLogin(here, typed(username));
       await syncBoth();
     };
     await switchKeySync(here, true);
@@ -123,10 +128,10 @@ for (const first of ["here", "there"] as const)
       const { syncBoth, ...devices } = await startWithoutKeySync(t, "v5");
       const { here, there } = devices;
       t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
-      await setProxyLogin(there, "older");
+      await setProxyLogin(there, typed("older"));
       await syncBoth();
       t.mock.timers.tick(60_000);
-      await setProxyLogin(here, "newer");
+      await setProxyLogin(here, typed("newer"));
       await syncBoth();
       await switchKeySync(here, true);
       await devices[first].sync();
@@ -143,15 +148,13 @@ test(
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
     for (const device of [there, here]) {
-      await setProxyLogin(device, "typed in");
+      await setProxyLogin(device, typed("typed in"));
       await syncBoth();
     }
     await switchKeySync(here, true);
     await here.sync();
     t.mock.timers.tick(60_000);
-    const host = here.facade.store.getHosts()[0]!.clone();
-    host.ssh_config!.proxy!.identity = null;
-    await here.facade.store.setHost(host);
+    await setProxyLogin(here, null);
     await syncBoth();
     await syncBoth();
     for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity, null);
@@ -227,8 +230,6 @@ test(
     );
   },
 );
-
-const typed = (username: string) => new Identity({ is_visible: false, username, password: "secret" });
 
 /** Here the logins are replaced, and key sync goes off before the other device hears more than that the former ones are gone. */
 async function replaceLogins(t: TestContext, schema: "v3" | "v5") {
@@ -333,20 +334,17 @@ test(
   async (t) => {
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     await switchKeySync(here, true);
-    await setProxyLogin(here, "former");
+    await setProxyLogin(here, typed("former"));
     await syncBoth();
     await switchKeySync(here, false);
     await syncBoth();
-    await setProxyLogin(here, "new");
+    await setProxyLogin(here, typed("new"));
     await here.sync();
-    await setProxyAddress(here, "edited");
+    await editProxy(here, { hostname: "edited" });
     await switchKeySync(there, true);
     await there.sync();
     await syncBoth();
-    for (const device of [here, there]) {
-      const { proxy } = configOf(device);
-      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited", "new"]);
-    }
+    assertProxy([here, there], "edited", "new");
   },
 );
 
@@ -356,22 +354,19 @@ test(
   async (t) => {
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     await switchKeySync(here, true);
-    await setProxyLogin(here, "former");
+    await setProxyLogin(here, typed("former"));
     await syncBoth();
-    await setProxyLogin(here, "new");
+    await setProxyLogin(here, typed("new"));
     await here.sync();
     await switchKeySync(here, false);
     // The proxy goes up without its login.
-    await setProxyAddress(here, "moved");
+    await editProxy(here, { hostname: "moved" });
     await here.sync();
-    await setProxyAddress(there, "edited offline");
+    await editProxy(there, { hostname: "edited offline" });
     await switchKeySync(here, true);
     await there.sync();
     await syncBoth();
-    for (const device of [here, there]) {
-      const { proxy } = configOf(device);
-      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited offline", "new"]);
-    }
+    assertProxy([here, there], "edited offline", "new");
   },
 );
 
@@ -382,12 +377,9 @@ test(
     const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
     await switchKeySync(here, true);
     const choose = async (username: string) => {
-      const { store } = here.facade;
       const identity = new Identity({ is_visible: true, label: username, username });
-      await store.setIdentity(identity);
-      const host = store.getHosts()[0]!.clone();
-      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
-      await store.setHost(host);
+      await here.facade.store.setIdentity(identity);
+      await setProxyLogin(here, identity);
     };
     await choose("former");
     await syncBoth();
@@ -395,15 +387,12 @@ test(
     await here.sync();
     await switchKeySync(here, false);
     await there.sync();
-    await setProxyAddress(here, "edited");
+    await editProxy(here, { hostname: "edited" });
     await here.sync();
     await switchKeySync(there, true);
     await there.sync();
     await syncBoth();
-    for (const device of [here, there]) {
-      const { proxy } = configOf(device);
-      assert.deepEqual([proxy?.hostname, proxy?.identity?.username], ["edited", "new"]);
-    }
+    assertProxy([here, there], "edited", "new");
   },
 );
 
@@ -415,18 +404,13 @@ test(
     await switchKeySync(here, true);
     const identity = new Identity({ is_visible: true, label: "mine", username: "me" });
     await here.facade.store.setIdentity(identity);
-    const choose = async (identity: Identity | null) => {
-      const host = here.facade.store.getHosts()[0]!.clone();
-      host.ssh_config!.proxy = new Proxy({ ...host.ssh_config!.proxy, hostname: "proxy", identity });
-      await here.facade.store.setHost(host);
-    };
     t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
-    await choose(identity);
+    await setProxyLogin(here, identity);
     await syncBoth();
     await switchKeySync(here, false);
     await here.sync();
     t.mock.timers.tick(60_000);
-    await choose(null);
+    await setProxyLogin(here, null);
     await here.sync();
     await switchKeySync(here, true);
     await here.sync();
