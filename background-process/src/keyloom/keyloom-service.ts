@@ -1,5 +1,10 @@
 import type { CAKey } from "#shared/actions/keyloom.ts";
-import type { EncryptedCAKey, KeyloomIdentity, PasskeysChange } from "#shared/cloud/keyloom.ts";
+import type {
+  EncryptedCAKey,
+  KeyloomIdentity,
+  NewSecurityKey,
+  PasskeysChange,
+} from "#shared/cloud/keyloom.ts";
 import type { BodyOf } from "#shared/cloud/operations.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
@@ -31,14 +36,7 @@ export class KeyloomService {
 
   /** Takes the metadata of security keys in the clear. */
   createKeyloom(fields: BodyOf<"createKeyloom">): Promise<OpenedIdentity> {
-    const { security_key_bound_keys: securityKeys } = fields;
-    if (!securityKeys) return this.#change(() => this.#api.createKeyloom(fields));
-    return this.#change((keys) =>
-      this.#api.createKeyloom({
-        ...fields,
-        security_key_bound_keys: cryptMetadata(keys, "encrypt", securityKeys),
-      }),
-    );
+    return this.#change((keys) => this.#api.createKeyloom(sealSecurityKeys(keys, fields)));
   }
 
   updateKeyloomProperties(changes: BodyOf<"updateKeyloom">): Promise<OpenedIdentity> {
@@ -52,8 +50,7 @@ export class KeyloomService {
   /** Takes the metadata of added security keys in the clear. */
   updateKeyloomPasskeys(change: PasskeysChange): Promise<OpenedIdentity> {
     return this.#change((keys) => {
-      const added = change.add?.security_key_bound_keys;
-      const add = added ? { security_key_bound_keys: cryptMetadata(keys, "encrypt", added) } : change.add;
+      const add = change.add && sealSecurityKeys(keys, change.add);
       return this.#api.updateKeyloomPasskeys({ ...change, add });
     });
   }
@@ -86,6 +83,15 @@ function decryptData(
     ca_private_key: sealed && crypt(keys, "decrypt", sealed),
     security_key_bound_keys: cryptMetadata(keys, "decrypt", identity.security_key_bound_keys),
   };
+}
+
+function sealSecurityKeys<Sent extends { security_key_bound_keys?: NewSecurityKey[] | undefined }>(
+  keys: Keys,
+  sent: Sent,
+): Sent {
+  const securityKeys = sent.security_key_bound_keys;
+  if (!securityKeys) return sent;
+  return { ...sent, security_key_bound_keys: cryptMetadata(keys, "encrypt", securityKeys) };
 }
 
 type Operation = "encrypt" | "decrypt";

@@ -199,11 +199,11 @@ export class RecordCollection {
   }
 
   /** Deletes rows. One that the server knows is kept as a tombstone until the server has been told. */
-  destroy(models: Iterable<SyncModel>): void {
+  destroy(models: Iterable<SyncModel>, reason?: Pick<StoredRow, "wasGarbage">): void {
     this.database.transaction(() => {
       const unknown: number[] = [];
       for (const model of models) {
-        if (model.hasRemoteId()) this.markAsDeleted(model.attributes);
+        if (model.hasRemoteId()) this.markAsDeleted({ ...model.attributes, ...reason });
         else unknown.push(model.attributes.local_id);
         this.#follow(model, null);
       }

@@ -200,8 +200,10 @@ const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
 
 function store(record: OpenedRecord, row: StoredRow | undefined, context: Context, model?: SyncModel): void {
   const received = toStoredRow(record, row, context);
-  const next = { ...received, status: "UPDATE_FAILED", edit: startEdit() } as const;
-  const stored = context.collection.write(lacksLogin(record, row, context) ? next : received, model);
+  const next = lacksLogin(record, row, context)
+    ? ({ ...received, status: "UPDATE_FAILED", edit: startEdit() } as const)
+    : received;
+  const stored = context.collection.write(next, model);
   // Records that refer to this one may have arrived before it.
   if (!row) repoint(context.collections, { id: record.id }, stored);
 }

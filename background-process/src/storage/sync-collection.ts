@@ -257,10 +257,7 @@ export class SyncCollection extends RecordCollection {
       if (base && moves && !isGarbage(row)) this.write(row, model, model.local_updated_at);
       // Somebody else may have both.
       else if (isLost) this.hardDestroy([model]);
-      else {
-        this.destroy([model]);
-        if (model.hasRemoteId()) this.markAsDeleted({ ...model.attributes, wasGarbage: true });
-      }
+      else this.destroy([model], { wasGarbage: true });
     }
     this.#checkedRemovalCount = removalCount;
   }

@@ -20,13 +20,13 @@ const keyCollections = syncedCollectionNames.filter(
 
 /** Whether a complete answer holds keys or identities of the user's own. */
 export const hasPersonalKeys = (answer: SyncAnswer): boolean =>
-  syncedCollectionNames
-    .map((name) => collectionDefinitions[name])
-    .some(
-      ({ followsKeySync, nameOfSetInSync }) =>
-        followsKeySync &&
-        answer[nameOfSetInSync!]?.some((record) => vaultKeyOf(record as ReceivedRecord) === null),
+  syncedCollectionNames.some((name) => {
+    const { followsKeySync, nameOfSetInSync } = collectionDefinitions[name];
+    return (
+      followsKeySync &&
+      answer[nameOfSetInSync!]?.some((record: ReceivedRecord) => vaultKeyOf(record) === null)
     );
+  });
 
 /** Leaves out the personal keys and identities that don't open, such as those sealed under a former password. */
 export function withoutUnreadableKeys(answer: SyncAnswer, options: OpeningOptions): SyncAnswer {
