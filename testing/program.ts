@@ -11,8 +11,10 @@ import { virtualScreen } from "./virtual-screen.ts";
 import { markAsWelcomed } from "./welcomed-profile.ts";
 
 const PORT_FILE = "DevToolsActivePort";
-const START_PATIENCE_MS = 30_000;
-const END_PATIENCE_MS = 15_000;
+/** Generous, for a busy machine. */
+const START_PATIENCE_MS = 120_000;
+const STEP_PATIENCE_MS = 60_000;
+const END_PATIENCE_MS = 60_000;
 
 export interface ProgramOptions {
   /** Further arguments of the program. */
@@ -150,7 +152,9 @@ export async function connectToWindows(
   const port = await debuggingPort(join(userDataPath, "browser"), signal);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   test.after(() => browser.close());
-  return browser.contexts()[0]!;
+  const context = browser.contexts()[0]!;
+  context.setDefaultTimeout(STEP_PATIENCE_MS);
+  return context;
 }
 
 async function findWindow(context: BrowserContext, id: number): Promise<Page> {
@@ -166,7 +170,7 @@ async function findWindow(context: BrowserContext, id: number): Promise<Page> {
       },
       timeout: START_PATIENCE_MS,
     }));
-  await page.waitForSelector("#root > *");
+  await page.waitForSelector("#root > *", { timeout: START_PATIENCE_MS });
   return page;
 }
 

@@ -41,14 +41,17 @@ export async function untilTerminalSays(
   }
 }
 
+let runCount = 0;
+
 /** Types a command, and gives what it prints. */
 export async function runInTerminal(page: Page, command: string): Promise<string> {
   await untilTerminalHasFocus(page);
-  // The echoed command must not look like its output.
-  await page.keyboard.type(`echo "<"; ${command}; echo ">"`);
+  // The echoed command must not look like its output, nor may the answer to an earlier one.
+  const mark = ++runCount;
+  await page.keyboard.type(`echo "<${mark}"; ${command}; echo "${mark}>"`);
   await page.keyboard.press("Enter");
-  const text = await untilTerminalSays(page, /\n<\n(?:[\s\S]*\n)?>\n?[^<]*$/);
-  return text.slice(text.lastIndexOf("\n<\n") + 3, text.lastIndexOf("\n>")).trim();
+  const answer = new RegExp(`\\n<${mark}\\n((?:[\\s\\S]*\\n)?)${mark}>`);
+  return answer.exec(await untilTerminalSays(page, answer))![1]!.trim();
 }
 
 /** The connection state of every terminal, in the order in which they were opened. */

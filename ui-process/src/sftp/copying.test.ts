@@ -10,6 +10,7 @@ import { processEnd } from "#testing/process-end.ts";
 import { saveHostAt } from "#testing/saved-host.ts";
 import { openSftpScreen, transferList, untilCopiesEnd } from "#testing/sftp-screen.ts";
 import { childrenOf, makeTestUser } from "#testing/sshd.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startOnSftpScreen } from "./test-screen.ts";
 
@@ -221,7 +222,8 @@ test("a copy meets trouble halfway", async (t) => {
     await left.untilIdle();
     relay.release();
     await untilCopiesEnd(page);
-    assert.deepEqual(readdirSync(target), ["marker"]);
+    // If the server has taken seconds to answer, the part goes after the row.
+    await untilEqual(() => readdirSync(target), ["marker"]);
   });
 
   await t.test("what waits for a silent host can be given up", async () => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { button, choosePassword, enter, enterMailedCode, shows, startNewcomer } from "#testing/sign-in.ts";
 import { startWebServer } from "#testing/web-server.ts";
 import { connectToCloud, startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
@@ -60,14 +60,14 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
   });
   const { page } = await startNewcomer(t, service, { env: { RECAPTCHA_MEDIATOR_URL: mediator } });
   const frame = page.frameLocator("iframe[title=ReCaptcha]");
-  const tryAgain = () => button(page, "Continue with email").click();
-  /** For a moment after the frame has covered the window, the browser sends clicks past it. */
-  const press = async (name: string) => {
-    const target = frame.getByText(name);
+  /** For a moment after the frame has covered the window, or has left it, the browser sends clicks where they belonged. */
+  const press = async (target: Locator) => {
     do await target.hover();
     while (!(await target.evaluate((element) => element.matches(":hover"))));
     await target.click();
   };
+  const tryAgain = () => press(button(page, "Continue with email"));
+  const pressInFrame = (name: string) => press(frame.getByText(name));
 
   await enter(page, "Email", email);
   await shows(page, "Couldn't load reCAPTCHA");
@@ -77,7 +77,7 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
     ["Expire", /has expired/],
   ] as const) {
     await tryAgain();
-    await press(answer);
+    await pressInFrame(answer);
     await shows(page, message);
   }
 
@@ -90,12 +90,12 @@ test("one solved captcha carries a sign-up, and only its own page is listened to
         () => true,
         () => false,
       );
-  const [terms] = await Promise.all([page.context().waitForEvent("page", isOurs), press("Terms")]);
+  const [terms] = await Promise.all([page.context().waitForEvent("page", isOurs), pressInFrame("Terms")]);
   await terms.getByText("Our terms").waitFor();
   await terms.close();
 
   await page.evaluate(() => postMessage({ type: "callback", token: "solved by a stranger" }, "*"));
-  await press("Solve");
+  await pressInFrame("Solve");
   await enterMailedCode(page, service);
   await choosePassword(page);
   assert.match(String(seen), /^solved 0\.\d+$/);
