@@ -24,6 +24,7 @@ import { SessionLogRegistry } from "../session-log/session-log-registry.ts";
 import { ShellOutput } from "../shell-output.ts";
 import { startTestHost } from "../ssh/test-host.ts";
 import { TypedInput } from "../typed-input.ts";
+import { parseSessionReaders } from "./session-reader.ts";
 import {
   getShellIntegrationLines,
   getShellIntegrationScriptLines,
@@ -374,6 +375,14 @@ test("a running session gets the integration only where bash reads, whatever the
     await shell.waitFor("mine\r\nmine\r\n", end);
     assert.ok(!shell.output.slice(end).includes("printf"));
   }
+});
+
+test("a hostile host that names its processes again and again freezes nothing", () => {
+  const level = (pid: number) => `vellmar:front ${pid + 1} ${pid} bash\n`.repeat(2);
+  const answer = (levels: number) =>
+    `vellmar:above 1\n${Array.from({ length: levels }, (_, index) => level(index + 1)).join("")}`;
+  assert.equal(parseSessionReaders(answer(30)), "bash");
+  assert.equal(parseSessionReaders(answer(5000)), undefined);
 });
 
 test("Ctrl+C does not break the set-up off, and reaches the shell after it", async (t) => {
