@@ -25,6 +25,7 @@ import {
 import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
 import type { UiState } from "../app/window/create-store-for-ui.ts";
 import { ViewState } from "../base/events/view-state.ts";
+import { doAnswersHold } from "./answers-hold.ts";
 import {
   continueFlow,
   type FlowRecord,
@@ -38,7 +39,6 @@ import {
   startHop,
 } from "./flow-steps.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
-import { followSavedHost } from "./follow-saved-host.ts";
 import { PendingSaves } from "./pending-saves.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 import type { NewQuestion, Question } from "./questions.tsx";
@@ -221,17 +221,22 @@ export class ConnectionAttempt {
     return this.connect(connection, { shouldPreserveKeyloomContext });
   };
 
-  /** Connects again after the session has ended, with the answers that have opened it, as far as they still hold. */
+  /** Connects again after the session has ended, with the answers that have opened it while they hold. */
   readonly reconnect = ({ isExpected = true } = {}): Promise<void> => {
     const { connection: former } = this.state.get();
     this.abandon();
     this.#isExpected = isExpected;
     const saved = this.#findHost();
-    if (saved) {
-      const { host: answered, protocol } = this.#unanswered;
-      const host = followSavedHost(saved, { before: this.#savedHost, answered, protocol });
+    const { host: answered, protocol } = this.#unanswered;
+    const teamKey = defaultTeamKeySelector(this.#init.store.getState());
+    // The next session is recorded for the vault in which its host is by then.
+    const isKept =
+      saved &&
+      sameVault(saved, answered, teamKey) &&
+      doAnswersHold(saved, this.#savedHost, answered, protocol);
+    if (saved && !isKept) {
       this.#savedHost = saved;
-      this.#unanswered = this.#unanswered.clone({ host });
+      this.#unanswered = this.#unanswered.clone({ host: saved });
       this.#init.onConnectionUpdate?.(this.#unanswered, former);
     }
     return this.connect(this.#unanswered);
