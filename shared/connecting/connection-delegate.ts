@@ -67,8 +67,6 @@ export interface ConnectionDelegate {
   requestDiscoverableSKKeys(keys: DiscoverableKey[], answer: (key: DiscoverableKey) => void): void;
   /** Tells what has become of the answers that the user has given since the last such report. */
   onAnswersJudged(verdict: AnswerVerdict): void;
-  /** The server has refused a password or an answer. Many servers lock the account after a few of these. */
-  onSecretRefused(): void;
   /** The server has been silent for long. It may wait for its user, as its notes in the log say if it has sent any. */
   onUserAwaited(hasNotes: boolean): void;
   connectingWithKeyloom(): void;

@@ -26,7 +26,6 @@ export const delegateOperations = Object.keys({
   requestAuthMethod: true,
   requestDiscoverableSKKeys: true,
   onAnswersJudged: true,
-  onSecretRefused: true,
   onUserAwaited: true,
   connectingWithKeyloom: true,
   chooseKeyloomRegularPasskeys: true,

@@ -124,7 +124,6 @@ export const delegateMessages: Record<
   requestPIN: { values: [], answers: ["successCallbackId"], options: ["refusal"] },
   requestSecurityKey: { values: ["reason"], answers: ["successCallbackId"] },
   onAnswersJudged: { values: ["verdict"] },
-  onSecretRefused: { values: [] },
   onUserAwaited: { values: ["hasNotes"] },
   onHostOSDetected: { values: ["os"] },
   requestChooseKey: { values: [], answers: ["successCallbackId"], options: ["refusal"] },

@@ -396,7 +396,6 @@ export class ConnectionAttempt {
       // Those who need these override them.
       onDisconnect() {},
       onClosed() {},
-      onSecretRefused() {},
       onHostOSDetected() {},
       onSessionLogFinishedWriting() {},
     };

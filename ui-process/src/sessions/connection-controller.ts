@@ -9,7 +9,6 @@ import { createSessionLogData, setupSessionLog } from "#shared/connecting/sessio
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
 import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
-import { Subject } from "#shared/event-stream.ts";
 import type { Host } from "#shared/records/host.ts";
 import { PERSONAL_VAULT_ID, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
@@ -52,7 +51,6 @@ import { interruptedKeys, onRepeatedEnter } from "../terminal/interrupted-typing
 import { finishSessionLogWriting, preCreateHistory } from "./connection-actions.ts";
 import { isReconnectKey, noteKeyWithoutSession } from "./reconnect/reconnect-key.ts";
 import { BY_ITSELF } from "./reconnect/reconnect-queue.ts";
-import { loginOf, loginsOf } from "./reconnect/reconnect-terminals.ts";
 import { recordingNotice } from "./recording-notice.ts";
 import { runStartupSnippet } from "./startup-snippet.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
@@ -66,14 +64,6 @@ interface ControllerInit {
   store: AttemptInit["store"];
   runner: WorkflowRunner;
 }
-
-/** What has become of a login, or of all that the attempt has still to try: it asks the user, or is over. */
-interface Verdict {
-  login?: string;
-  isRefused: boolean;
-}
-
-const NO_REFUSAL: Verdict = { isRefused: false };
 
 /** Nobody has read anything of a session that has ended so soon. */
 const SHORTEST_SESSION_MS = 1000;
@@ -93,14 +83,11 @@ export class ConnectionController {
   /** What the state says of the connection. */
   #reported: Partial<TerminalRecord> = {};
   readonly #listeners = new DisposableStore();
-  /** The login that is being tried. Behind a host chain, there are several. */
-  #login: string | undefined;
   /** The host as it was at the latest session, to whose vault the log belongs. */
   #loggedHost: Host;
   #isRecorded = false;
   /** The parts of the state by which it was last decided that the recording goes on. */
   #judgedBy: readonly unknown[] = [];
-  readonly #onJudged = new Subject<Verdict>();
 
   constructor({ mediator, connection, connectionOrigin, isExpected, store, runner }: ControllerInit) {
     this.mediator = mediator;
@@ -123,7 +110,6 @@ export class ConnectionController {
         // It waits for the user now, and must not make others wait longer.
         if (this.wasEstablished && this.#hasAsked)
           store.dispatch(removeTerminalFromReconnectQueue({ id: mediator.id }));
-        this.#onJudged.emit(NO_REFUSAL);
         reportQuestion(question, asking);
       },
       onConnectionUpdate: this.#tellChange,
@@ -172,34 +158,17 @@ export class ConnectionController {
   /** Connects again after the session has ended or an attempt has failed. */
   reconnect(connectionOrigin: string): void {
     const { flow } = this.attempt.state.get();
-    if (this.mediator.currentConnection || !(flow.isConnected || flow.isConnectionError)) {
-      // Nothing more is found out while it is connected, or waits for the user.
-      if (processOf(flow) !== "connecting") this.#onJudged.emit(NO_REFUSAL);
-      return;
-    }
+    if (this.mediator.currentConnection || !(flow.isConnected || flow.isConnectionError)) return;
     this.#hasAsked = false;
     this.connection.analyticsHelper?.connectionInitiated({ connectionOrigin });
     this.#isReconnectedByItself = connectionOrigin === BY_ITSELF;
     void this.attempt.reconnect({ isExpected: !this.#isReconnectedByItself });
   }
 
-  /** Whether the next attempt finds this login refused; false also if that is never found out. */
-  untilJudged(login: string): Promise<boolean> {
-    if (this.#listeners.isDisposed) return Promise.resolve(false);
-    return new Promise((resolve) => {
-      const stop = this.#onJudged.subscribe((verdict) => {
-        if (verdict.login !== undefined && verdict.login !== login) return;
-        stop();
-        resolve(verdict.isRefused);
-      });
-    });
-  }
-
   /** Ends the attempt that may still be going on. A session ends with its mediator. */
   dispose(): void {
     this.#listeners.dispose();
     if (!this.attempt.state.get().flow.isConnected) this.attempt.abandon();
-    this.#onJudged.emit(NO_REFUSAL);
   }
 
   /**
@@ -266,15 +235,7 @@ export class ConnectionController {
     onAbortSignal(connection.signal, () => {
       if (mediator.currentConnection?.signal === connection.signal) mediator.disconnect().catch(() => {});
     });
-    this.#login = loginsOf(connection)[0];
     const delegate = extendDelegate(connection.delegate, {
-      handleHostChainConnection: (hop) => {
-        const login = loginOf(hop);
-        if (login !== this.#login) this.#onJudged.emit({ login: this.#login, isRefused: false });
-        this.#login = login;
-        connection.delegate.handleHostChainConnection(hop);
-      },
-      onSecretRefused: () => this.#onJudged.emit({ login: this.#login, isRefused: true }),
       onUserAwaited: (hasNotes) => {
         // Its log may hold the link that the user has to open.
         this.#hasAsked ||= hasNotes;
@@ -301,7 +262,6 @@ export class ConnectionController {
     this.#openedAt = performance.now();
     this.#loggedHost = this.connection.host;
     this.#isRecorded = this.connection.sessionLogData !== null;
-    this.#onJudged.emit(NO_REFUSAL);
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));
     this.attempt.succeed();
@@ -327,8 +287,6 @@ export class ConnectionController {
       return;
     }
     dispatch(preCreateHistory({ terminalId: id, connection, errorMessage: error.message }));
-    this.#onJudged.emit({ login: this.#login, isRefused: error.isLoginRefused });
-    this.#onJudged.emit(NO_REFUSAL);
     // A refused login must not be retried automatically along with the sessions that dropped, nor one that has asked for
     // an answer: with nobody there, each attempt would only send the user another code.
     const canRetry = error.possibleToReconnect() && !this.#hasAsked;
@@ -341,7 +299,6 @@ export class ConnectionController {
 
   /** An attempt has not even begun, and the next one would not do so either. */
   #takeRejection(reason: Error): void {
-    this.#onJudged.emit(NO_REFUSAL);
     this.#store.dispatch(removeTerminalFromReconnectQueue({ id: this.mediator.id }));
     if (!this.isCovered) this.#tellNotReconnected(reason);
   }
@@ -357,7 +314,6 @@ export class ConnectionController {
     const { id } = this.mediator;
     const { dispatch } = this.#store;
     const { connection, flow } = this.attempt.state.get();
-    this.#onJudged.emit(NO_REFUSAL);
     if (flow.isConnectionError) return;
     if (flow.isConnected) this.#interruptTyping();
     if (reason && !flow.isConnected) {

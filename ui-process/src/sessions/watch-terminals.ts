@@ -30,7 +30,6 @@ import {
   disposeTerminalsInSingletons,
   openTerminalConnection,
 } from "./connection-actions.ts";
-import { reconnectTerminals } from "./reconnect/reconnect-terminals.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 /** Makes and reconnects the connections of terminals, and disposes of them when the terminals close. */
@@ -38,7 +37,7 @@ export function* watchTerminals(singletons: WindowSingletons): Workflow {
   yield* takeEvery(openTerminalConnection, handleOpenTerminalConnection, singletons, new Set<string>());
   yield* takeEvery(addConnectionController, handleAddConnectionController, singletons);
   yield* takeEvery(disposeTerminalsInSingletons, handleDisposeTerminalsInSingletons, singletons);
-  yield* takeEvery(reconnectTab, handleReconnectTab, singletons);
+  yield* takeEvery(reconnectTab, handleReconnectTab);
   yield* takeEvery(reconnectTerminal, ({ payload: { terminalId, connectionOrigin } }) =>
     singletons.controllerMap.get(terminalId)?.reconnect(connectionOrigin),
   );
@@ -129,16 +128,13 @@ function* handleDisposeTerminalsInSingletons(
 }
 
 /** Terminals that are connected are left alone. */
-function* handleReconnectTab(
-  { controllerMap }: WindowSingletons,
-  { payload }: ActionOf<typeof reconnectTab>,
-): Workflow {
+function* handleReconnectTab({ payload }: ActionOf<typeof reconnectTab>): Workflow {
   const state: RootState = yield* select();
   const failed = selectTerminalsByTabId(state, payload.tabId).filter(
     ({ connectionProcess }) => connectionProcess === "error",
   );
-  const ids = failed.map(({ id }) => id);
-  yield* reconnectTerminals(controllerMap, ids, payload.connectionOrigin);
+  for (const { id } of failed)
+    yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: payload.connectionOrigin }));
 }
 
 /** Navigation has already chosen the next tab. The sessions end first, then their records are removed. */

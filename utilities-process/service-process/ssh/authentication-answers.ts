@@ -91,7 +91,10 @@ export class AuthenticationAnswers implements LoginCallbacks {
 
   async savedPasswordCallback(): Promise<boolean> {
     const username = this.#connection.username ?? "";
-    this.#reportPassword = await trySavedPassword({ username, password: this.#password }, this.#begunAt);
+    // Behind a jump host, the dialled address is another one each time.
+    const server = `${this.#connection.host.address.trim()}:${this.#server.port}`;
+    const login = { username, password: this.#password, server };
+    this.#reportPassword = await trySavedPassword(login, this.#begunAt);
     if (this.#hasEnded) this.#judgePassword();
     this.#isPasswordSpared = !this.#reportPassword;
     return !this.#isPasswordSpared;
@@ -107,7 +110,6 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.#judgePassword(isAccepted);
     this.#judgeAnswers(isAccepted);
     if (isAccepted) return;
-    if (credential !== "the key") this.#connection.delegate.onSecretRefused();
     const isSaved = credential === "the answer" && this.#hasAnsweredByItself;
     this.#refused.add(isSaved ? "the saved password" : credential);
   }
@@ -234,7 +236,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
     const reasons = [
       this.#keyFailure,
       refused && `The server hasn't accepted ${refused}.`,
-      this.#isPasswordSpared && "Other servers have just refused the saved password.",
+      this.#isPasswordSpared && "The saved password has just been refused.",
     ];
     this.#refused.clear();
     this.#keyFailure = "";

@@ -333,7 +333,7 @@ export class HostLogin {
     if (!proxy) return hop ? { host: hop.address, port: hop.port } : address;
     const username = proxy.identity?.username?.trim() ?? "";
     const password = proxy.identity?.password ?? "";
-    const login = { username, password, proxy: `${proxy.hostname.trim()}:${proxy.port}` };
+    const login = { username, password, server: `${proxy.hostname.trim()}:${proxy.port}` };
     const begunAt = performance.now();
     return {
       ...address,

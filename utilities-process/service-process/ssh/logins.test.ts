@@ -254,43 +254,51 @@ test("a login that would only be refused again is told from one that was cut, ho
   }
 });
 
-test("many servers that count wrong passwords for one account are not all sent an outdated one", async (t) => {
+test("a saved password that a server refuses is sent there once, and to one other server", async (t) => {
   const provider = makeSshProvider(t);
   let refusals = 0;
-  const startServers = (method: "password" | "keyboard-interactive", isRight: (server: number) => boolean) =>
-    Promise.all(
-      Array.from({ length: 8 }, async (_, server) => {
-        const judge = async (attempt: AuthContext, password: string) => {
-          // As long as a server takes to refuse one.
-          await delay(200);
-          if (password === "new" || isRight(server)) return attempt.accept();
-          refusals++;
-          attempt.reject([method]);
-        };
-        const { port } = await startSshDevice(t, {
-          onLogin(attempt) {
-            if (attempt.method !== method) attempt.reject([method]);
-            else if (attempt.method === "password") void judge(attempt, attempt.password);
-            else if (attempt.method === "keyboard-interactive")
-              attempt.prompt("Password:", ([password]) => void judge(attempt, password!));
-          },
-        });
-        return port;
-      }),
-    );
+  const startServer = async (method: "password" | "keyboard-interactive", isRight: boolean) => {
+    const judge = async (attempt: AuthContext, password: string) => {
+      // As long as a server takes to refuse one.
+      await delay(200);
+      if (password === "new" || isRight) return attempt.accept();
+      refusals++;
+      attempt.reject([method]);
+    };
+    const { port } = await startSshDevice(t, {
+      onLogin(attempt) {
+        if (attempt.method !== method) attempt.reject([method]);
+        else if (attempt.method === "password") void judge(attempt, attempt.password);
+        else if (attempt.method === "keyboard-interactive")
+          attempt.prompt("Password:", ([password]) => void judge(attempt, password!));
+      },
+    });
+    return port;
+  };
   const askedAgain = /^The server hasn't accepted the saved password\.$/;
-  const spared = /^Other servers have just refused the saved password\.$/;
-  const cases: [Parameters<typeof startServers>, refusals: number, questions: number][] = [
-    [["password", () => false], 2, 8],
-    [["keyboard-interactive", () => false], 2, 8],
-    // A server of its own password keeps nobody from the others.
-    [["password", (server) => server !== 0], 1, 1],
+  const spared = /^The saved password has just been refused\.$/;
+  const cases: {
+    method: Parameters<typeof startServer>[0];
+    /** How many terminals log in at each server. */
+    right?: number[];
+    wrong: number[];
+    refusals: number;
+  }[] = [
+    { method: "password", wrong: [1, 1, 1, 1, 1, 1, 1, 1], refusals: 2 },
+    { method: "keyboard-interactive", wrong: [1, 1, 1, 1, 1, 1, 1, 1], refusals: 2 },
+    // One with a password of its own keeps nobody from the others, nor do those open the way to it.
+    { method: "password", right: [1, 1, 2], wrong: [4], refusals: 1 },
   ];
-  for (const [index, [servers, expected, questions]] of cases.entries()) {
+  for (const [index, { method, right = [], wrong, refusals: expected }] of cases.entries()) {
     refusals = 0;
     const reasons: (string | undefined)[] = [];
     const identity = { username: `ada ${index}`, password: "old" };
-    const logins = (await startServers(...servers)).map((port) => {
+    const ports = [];
+    for (const [server, terminals] of [...right, ...wrong].entries()) {
+      const port = await startServer(method, server < right.length);
+      ports.push(...Array<number>(terminals).fill(port));
+    }
+    const logins = ports.map((port) => {
       const { connection } = testConnection(t, testHost(port, { identity }), {
         requestAuthMethod(_methods, answer, reason) {
           reasons.push(reason);
@@ -304,6 +312,7 @@ test("many servers that count wrong passwords for one account are not all sent a
       return provider.login(connection);
     });
     for (const login of await Promise.all(logins)) login.release();
+    const questions = wrong.reduce((sum, terminals) => sum + terminals);
     assert.deepEqual([refusals, reasons.length], [expected, questions]);
     assert.equal(reasons.filter((reason) => askedAgain.test(reason!)).length, expected);
     assert.equal(reasons.filter((reason) => spared.test(reason!)).length, questions - expected);

@@ -17,7 +17,6 @@ import { windowId } from "../../base/window/window-identity.ts";
 import { putAccepted } from "../../base/workflows/put-accepted.ts";
 import type { WindowSingletons } from "../window-singletons.ts";
 import { closeAllDisconnectedTerminals, selectReconnectableTerminals } from "./reconnect-selectors.ts";
-import { reconnectTerminals } from "./reconnect-terminals.ts";
 
 /** The first wait; the later ones are those of the reconnect timer. */
 const FIRST_WAIT_MS = 5000;
@@ -38,8 +37,8 @@ export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "
       });
       const origin = (outcome?.processed?.payload.data as { connectionOrigin?: string })?.connectionOrigin;
       if (!origin) yield* put(increaseReconnectTimer());
-      const ids = (yield* select(selectReconnectableTerminals, windowId())).map(({ id }) => id);
-      yield* reconnectTerminals(controllerMap, ids, origin ?? BY_ITSELF);
+      for (const { id } of yield* select(selectReconnectableTerminals, windowId()))
+        yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: origin ?? BY_ITSELF }));
     } finally {
       if (yield* cancelled()) {
         for (const { id } of yield* select(selectReconnectableTerminals, windowId()))

@@ -190,8 +190,8 @@ test(
     const hosts = [twice, twice, await save(other!, gateUser, behindGate)];
 
     const cases: [changed: TestUser, refusing: Sshd, processes: string[]][] = [
-      [user, one!, ["blocked", "error", "succeeded"]],
-      [gateUser, gate!, ["blocked", "error", "error"]],
+      [user, one!, ["blocked", "blocked", "succeeded"]],
+      [gateUser, gate!, ["blocked", "blocked", "blocked"]],
     ];
     for (const [{ name, password }, refusing, processes] of cases) {
       await openHosts(page, ...hosts);
@@ -203,6 +203,8 @@ test(
       await untilEqual(async () => (await connectionProcesses(page)).sort(), processes);
       assert.equal(refusing.log.filter((line) => line.startsWith("Failed password")).length, 1);
       execFileSync("chpasswd", { input: `${name}:${password}` });
+      // By then, the refusal is forgotten.
+      await page.waitForTimeout(5000);
       for (const left of [2, 1, 0]) {
         await closeTabByButton(tabsOf(page).first());
         await page.waitForFunction(
@@ -258,8 +260,7 @@ test("after a drop, a login that a proxy refuses is sent once for all hosts behi
   await untilQueueIs(page, 0, 0);
   assert.deepEqual(await connectionProcesses(page), ["error", "error"]);
   assert.equal(proxy.refusals, 1);
-  // It is the one that has tried.
-  await untilTerminalSays(page, /The proxy has refused .*Press Enter to reconnect\.$/);
+  await untilTerminalSays(page, /The proxy has (?:just )?refused .*Press Enter to reconnect\.$/);
 });
 
 test("a terminal that drops asks for its code once, though another one waits for the same login's code", async (t) => {
