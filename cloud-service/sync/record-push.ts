@@ -19,6 +19,7 @@ import { nextId, reserveIdsBelow } from "./record-ids.ts";
 
 const setNames = Object.values(SyncSetName);
 const LIST_RELATION = "hosts_chain";
+const relationNames = Object.values(setRelations).flatMap((relations) => Object.keys(relations));
 
 interface StoredRecord extends Place {
   id: number;
@@ -90,6 +91,8 @@ export class RecordPush {
   /** Records of this push that wait on the device for what they name. */
   readonly #waiting = new Set<number>();
   readonly #vaultReaders = new Map<number, number[]>();
+  /** A push can name one huge record again and again, which is read only once. */
+  readonly #targetsBefore = new Map<number, ReturnType<typeof targetsIn>>();
   readonly #firstNewId: number;
   #nextId: number;
 
@@ -142,14 +145,15 @@ export class RecordPush {
 
   /**
    * The record that the device has created with this edit before, if the answer was lost. A local id would not do: a
-   * device that was restored from a backup gives it to another record.
+   * device that was restored from a backup gives it to another record. Only a device that wants to keep the service busy
+   * makes a hundred records with one mark.
    */
   #findMade(set: SyncSetName, { mark, made_as = mark }: Edit): number | undefined {
     const { reach } = this.#sender;
     const rows = this.#database.all(
       `SELECT id, account_id, vault_id, typeof(body) = 'null' AS is_deleted, EXISTS (SELECT 1 FROM lost_records
        WHERE account_id = ? AND id = records.id AND lost_at = moved_at) AS was_taken
-       FROM records WHERE made_as = ? AND set_name = ? ORDER BY id`,
+       FROM records WHERE made_as = ? AND set_name = ? ORDER BY id LIMIT 100`,
       ...[reach.accountId, made_as, set],
     ) as (StoredRecord & { was_taken: number })[];
     // What somebody has moved out of the sender's reach is gone, too. Whoever has lost the vault itself keeps the record.
@@ -335,11 +339,7 @@ export class RecordPush {
       resolved[relation] = null;
       if (!value) continue;
       if (Array.isArray(value) !== (relation === LIST_RELATION)) return undefined;
-      let former: Set<number> | undefined;
-      const isKept = (id: number) => {
-        former ??= this.#storedTargets(recordId, relation);
-        return former.has(id);
-      };
+      const isKept = (id: number) => this.#storedTargets(recordId, relation).has(id);
       const ids = [value].flat().map((reference) => this.#resolve(into, reference, isKept));
       const targets = ids.flatMap((id) => (id ? { id } : []));
       if (targets.length < ids.length) return undefined;
@@ -349,9 +349,11 @@ export class RecordPush {
     return resolved;
   }
 
-  #storedTargets(recordId: number, relation: string): Set<number> {
-    const stored = JSON.parse(readBody(this.#database, recordId) ?? "{}");
-    return new Set([stored[relation] ?? []].flat().map(({ id }) => id));
+  /** What the record has named before this push. */
+  #storedTargets(recordId: number, relation: string): ReadonlySet<unknown> {
+    const targets = this.#targetsBefore.get(recordId) ?? targetsIn(readBody(this.#database, recordId));
+    this.#targetsBefore.set(recordId, targets);
+    return targets[relation]!;
   }
 
   #resolve(set: SyncSetName, reference: unknown, isKept: (id: number) => boolean): number | undefined {
@@ -466,6 +468,13 @@ const isLatest = (updatedAt: unknown, { changed_at }: StoredRecord): boolean =>
 
 const unknownRecord = (set: SyncSetName, local_id?: number | null) =>
   new Refused(400, { data: { object: { object_set: set, ...(local_id && { local_id }) } } });
+
+/** The ids of what a stored record names, by relation. */
+function targetsIn(body: string | null): Record<string, ReadonlySet<unknown>> {
+  const record = JSON.parse(body ?? "{}");
+  const idsIn = (value: unknown) => new Set([value ?? []].flat().map((target) => Object(target).id));
+  return Object.fromEntries(relationNames.map((name) => [name, idsIn(record[name])]));
+}
 
 /** Beside its relations a record has only texts, numbers and flags. Teammates' devices get nothing else to store. */
 const plainFieldsOf = (record: object) =>
