@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
+import { panel } from "#testing/forms.ts";
 import { editRecord } from "#testing/host-forms.ts";
 import {
   card,
@@ -12,7 +13,7 @@ import {
   selectedLabels,
   startWithManyHosts,
 } from "#testing/lists.ts";
-import { nextFrames } from "#testing/tab-bar.ts";
+import { nextFrames, untilEqual } from "#testing/tab-bar.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
 const hostsNumbered = (...numbers: number[]) => numbers.map((number) => `Host ${number}`);
@@ -154,6 +155,20 @@ test("among 2,000 hosts", async (t) => {
     });
     await search(page, "host 1");
     assert.equal(await shortening.evaluate(({ isEmptyAbove }) => isEmptyAbove), false);
+  });
+
+  await t.test("a host stays in view when its form closes and the list gets another column", async () => {
+    await chooseInHeader(page, "Change layout", "Grid");
+    await search(page, "host-302.example");
+    await editRecord(page, "Host 302");
+    await search(page, "host");
+    const areInOneRow = async () => {
+      const boxes = await Promise.all([300, 302].map((number) => card(page, `Host ${number}`).boundingBox()));
+      return boxes[0]!.y === boxes[1]!.y;
+    };
+    await untilEqual(areInOneRow, false);
+    await panel(page).getByRole("button", { name: "close-form" }).click();
+    await untilEqual(areInOneRow, true);
   });
 
   await t.test("a list that comes back beside an open form keeps its first rows in view", async () => {
