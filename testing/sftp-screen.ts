@@ -52,7 +52,8 @@ export function sftpPanel(page: Page, side: Side) {
       const chooser = root.getByRole("region", { name: "Select Host" });
       if (label === "Local") await chooser.getByRole("button", { name: "Local" }).click();
       else if (byKeyboard) {
-        await chooser.getByPlaceholder("Search").press("ArrowDown");
+        await chooser.getByPlaceholder("Search").and(page.locator(":focus")).waitFor();
+        await page.keyboard.press("ArrowDown");
         await walkTo(chooser.getByRole("listbox"), label);
         await page.keyboard.press("Enter");
       } else await chooser.getByText(label, { exact: true }).dblclick();

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { useSelector } from "react-redux";
 import { defaultVaultToSaveSelector } from "#shared/state/vaults.ts";
 import type { Placed } from "#shared/vaults/vault-record.ts";
@@ -16,6 +16,7 @@ import {
 } from "../../kit/index.ts";
 import { CompactSearch, type Filters, Sort } from "../../lists/index.ts";
 import { useVaultByConfig } from "../../vaults/index.ts";
+import { useFocusAfterSlide } from "./form-slider.tsx";
 import { VaultFormControl } from "./vault-field.tsx";
 
 interface SelectEntityFormProps {
@@ -65,7 +66,8 @@ function moveToRow(event: KeyboardEvent, list: Element): void {
 export function SelectEntityForm(props: SelectEntityFormProps) {
   const { title, filters, onFiltersChanged, add, onClose } = props;
   const { classes } = useStyles();
-  const [isSearchFocused, setIsSearchFocused] = useState(false);
+  const search = useRef<HTMLInputElement>(null);
+  useFocusAfterSlide(search);
   const list = useRef<HTMLDivElement>(null);
   const defaultVault = useSelector(defaultVaultToSaveSelector);
   const vault = useVaultByConfig(props.vault) ?? defaultVault;
@@ -81,17 +83,17 @@ export function SelectEntityForm(props: SelectEntityFormProps) {
     <Form aria-label={title} onEsc={onClose}>
       <FormHeader showBorder left={heading} />
       <div className={classes.filters}>
-        {add.onAdd && !filters.search && !isSearchFocused && (
+        {add.onAdd && !filters.search && (
           <ToolbarButton leftIcon={<PlusIcon />} onClick={add.onAdd}>
             {add.newButtonContent}
           </ToolbarButton>
         )}
         <div className={classes.search}>
           <CompactSearch
+            inputRef={search}
             search={filters.search}
             onChange={onFiltersChanged}
             onKeyDown={props.onSearchKeyDown ?? ((event) => moveToRow(event, list.current!))}
-            setIsSearchFocused={setIsSearchFocused}
             isDynamicSize
             isOnlySearch={!add.onAdd}
             withoutMargins

@@ -170,7 +170,7 @@ test("jump hosts, a proxy, a variable and a startup command set in the editors r
     await slidForm(page, "Edit Chain").getByRole("button", { name: "Add a Host" }).click();
     const hosts = slidForm(page, "Select Host").getByRole("listbox");
     await untilEqual(() => hosts.getByRole("option").count(), offered);
-    await slidForm(page, "Select Host").getByPlaceholder("Search").focus();
+    await slidForm(page, "Select Host").getByPlaceholder("Search").and(page.locator(":focus")).waitFor();
     if (label === "second") await page.keyboard.type(label);
     else {
       await page.keyboard.press("ArrowDown");

@@ -1,14 +1,14 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useRef } from "react";
 import { IconButton } from "../../kit/buttons/icon-button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Input } from "../../kit/forms/small-fields.tsx";
 import { SearchIcon } from "../../kit/icons/interface-icons.tsx";
 
 interface CompactSearchProps {
+  inputRef?: RefObject<HTMLInputElement | null>;
   search: string;
   onChange: (change: { search: string }) => void;
   onKeyDown?: (event: KeyboardEvent) => void;
-  setIsSearchFocused?: (isFocused: boolean) => void;
   withoutMargins?: boolean;
   /** While it is used, it takes all the room that its row has left. */
   isDynamicSize?: boolean;
@@ -46,16 +46,17 @@ const useStyles = defineStyles<void, "input">()((_theme, _parameters, classes) =
 
 /** A magnifying glass that opens into a search field. */
 export function CompactSearch({
+  inputRef,
   search,
   onChange,
   onKeyDown,
-  setIsSearchFocused,
   withoutMargins,
   isDynamicSize,
   isOnlySearch,
 }: CompactSearchProps) {
   const { classes, cx } = useStyles();
-  const input = useRef<HTMLInputElement>(null);
+  const ownRef = useRef<HTMLInputElement>(null);
+  const input = inputRef ?? ownRef;
   return (
     <search
       className={cx(
@@ -85,8 +86,6 @@ export function CompactSearch({
         inputProps={{ spellCheck: false }}
         onChange={({ target }) => onChange({ search: target.value })}
         onKeyDown={onKeyDown}
-        onFocus={() => setIsSearchFocused?.(true)}
-        onBlur={() => setIsSearchFocused?.(false)}
       />
     </search>
   );

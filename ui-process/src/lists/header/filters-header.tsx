@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, KeyboardEvent, ReactNode } from "react";
+import type { ComponentPropsWithRef, KeyboardEvent, ReactNode, RefObject } from "react";
 import type { ListTab } from "#shared/state/layout.ts";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { useSize } from "../../kit/hooks/use-size.ts";
@@ -33,6 +33,7 @@ interface FiltersComponentProps {
   tab: ListTab;
   filters: Filters;
   onChange: (change: Partial<Filters>) => void;
+  searchRef?: RefObject<HTMLInputElement | null>;
   onSearchKeyDown?: (event: KeyboardEvent) => void;
   isOnlySearch?: boolean;
   disableSort?: boolean;
@@ -48,6 +49,7 @@ export function FiltersComponent({
   tab,
   filters,
   onChange,
+  searchRef,
   onSearchKeyDown,
   isOnlySearch,
   disableSort,
@@ -60,6 +62,7 @@ export function FiltersComponent({
   return (
     <div className={cx(classes.filters, className)}>
       <CompactSearch
+        inputRef={searchRef}
         search={filters.search}
         onChange={onChange}
         onKeyDown={onSearchKeyDown}

@@ -1,10 +1,11 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import type { Host } from "#shared/records/host.ts";
 import { groupsSelector, hostsSelector } from "#shared/state/entity-selectors.ts";
 import { showVaultsEmptyScreenSelector } from "#shared/state/vaults.ts";
 import { SelectHostList, type SelectHostListHandle } from "../../hosts/grid/select-host-list.tsx";
+import { offerFocus } from "../../hosts/quick-connect/offer-focus.ts";
 import { LaptopIcon } from "../../kit/icons/interface-icons.tsx";
 import { BackButton, Button, defineStyles, HostsIcon, Typography } from "../../kit/index.ts";
 import {
@@ -95,6 +96,10 @@ function ConnectedSelectHost({ onScreen, onConnect }: Pick<SelectHostDialogProps
   const { classes } = useStyles();
   const { filters, onFiltersChanged } = useListFilters("hosts", getDefaultHostFilter);
   const list = useRef<SelectHostListHandle>(null);
+  const search = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (onScreen) offerFocus(search.current);
+  }, [onScreen]);
   return (
     <>
       <FiltersBar className={classes.filters}>
@@ -102,6 +107,7 @@ function ConnectedSelectHost({ onScreen, onConnect }: Pick<SelectHostDialogProps
           tab="hosts"
           filters={filters}
           onChange={onFiltersChanged}
+          searchRef={search}
           onSearchKeyDown={(event) => list.current?.takeSearchKey(event)}
           isOnlySearch
           disableLayoutSwitch
