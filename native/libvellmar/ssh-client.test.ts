@@ -2,13 +2,12 @@ import assert from "node:assert/strict";
 import dns from "node:dns";
 import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { type AddressInfo, connect as connectTo, createServer, isIP, type Socket } from "node:net";
+import { type AddressInfo, createServer, isIP } from "node:net";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { ConnectionLogger } from "#shared/connecting/connection-logger.ts";
 import { pullCable } from "#testing/pull-cable.ts";
-import { ownUserName } from "#testing/ssh-connection.ts";
 import { startSshDevice } from "#testing/ssh-device.ts";
 import { makeSshKey, startSshd } from "#testing/sshd.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -86,7 +85,6 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     banner: "Authorized use only",
     onLogin(attempt, { socket }) {
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
-      if (attempt.username === "traveller") pullCable(t, socket);
       // Its silence may have come from the line.
       if (attempt.username === "cut off" && attempt.method !== "none") {
         setTimeout(() => socket.resetAndDestroy(), 3 * silenceLimit);
@@ -115,10 +113,8 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     { username: "away", authInteractiveCallback },
     // Most servers do not say that they wait for their user.
     { password: "right" },
-    // Nobody has to confirm a key, or a password that has not arrived: the line is dead.
+    // Nobody has to confirm a key.
     { keys },
-    { username: "traveller", password: "right" },
-    { password: "right", isWayDead: async () => true },
     { port: mute.port },
     { username: "cut off", password: "right" },
     // It has asked for the confirmation, and would ask again.
@@ -138,33 +134,14 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
   const silence = "The server does not answer";
   const lost = "The connection was lost";
   assert.deepEqual(ends, [
-    ...Array(2).fill([silence, true]),
-    ...Array(4).fill([silence, false]),
+    [silence, true],
+    [silence, true],
+    [silence, false],
+    [silence, false],
     [lost, false],
     [lost, true],
   ]);
   assert.deepEqual(notices.sort(), [false, false, true, true]);
-});
-
-test("takes no line for dead on which something is just on its way", async (t) => {
-  const lines: Socket[] = [];
-  const { port } = await startSshDevice(t, {
-    onLogin(attempt, { socket }) {
-      lines.push(socket);
-      attempt.accept();
-    },
-  });
-  const { promise: connected, resolve } = Promise.withResolvers<void>();
-  const client = SshClient.connect({ ...defaults, port, connectCallback: () => resolve() });
-  t.after(() => client.close());
-  await connected;
-  const plugIn = pullCable(t, lines[0]!);
-  client.exec(Buffer.from("true")).catch(() => {});
-  await delay(50);
-  const isDead = client.isLineDead();
-  await delay(100);
-  plugIn();
-  assert.equal(await isDead, false);
 });
 
 test("gives up a line that dies between the login and its shell, but no shell that is silent", async (t) => {
@@ -204,57 +181,6 @@ test("gives up a line that dies between the login and its shell, but no shell th
     "The server does not answer, false",
     "still open",
   ]);
-});
-
-test("gives up a dead line when something is asked of the files over it, but none that is idle, comes back or waits for a busy server", async (t) => {
-  const { file, publicKey, privateKey } = makeSshKey(t, "ed25519");
-  const sshd = await startSshd(t, [`AuthorizedKeysFile ${file}.pub`]);
-  const lines: Socket[] = [];
-  const relay = createServer((line) => {
-    const server = connectTo(sshd.port, "127.0.0.1").on("error", () => {});
-    lines.push(line.on("error", () => {}).on("close", () => server.destroy()));
-    line.pipe(server).pipe(line);
-  }).listen(0, "127.0.0.1");
-  await once(relay, "listening");
-  t.after(() => relay.close());
-  const silenceLimit = 1000;
-  const openFiles = async (isWayDead = async () => false) => {
-    const ended = Promise.withResolvers<string>();
-    const client = await new Promise<SshClient>((resolve) => {
-      const client = SshClient.connect({
-        ...defaults,
-        port: (relay.address() as AddressInfo).port,
-        username: ownUserName,
-        keys: [{ publicKey, privateKey, passphrase: "" }],
-        silenceLimit,
-        isWayDead,
-        connectCallback: () => resolve(client),
-        errorCallback: ({ message }) => ended.resolve(message),
-      });
-      t.after(() => client.close());
-    });
-    return { files: await client.sftp(), line: lines.at(-1)!, ended: ended.promise };
-  };
-  const idle = await openFiles();
-  const busy = await openFiles();
-  const dead = await openFiles();
-  const returning = await openFiles();
-  const behindDead = await openFiles(async () => lines.length === 5);
-
-  const plugIn = pullCable(t, idle.line);
-  busy.line.pause();
-  const answer = busy.files.home();
-  const plugInAgain = pullCable(t, returning.line);
-  const late = returning.files.home();
-  setTimeout(plugInAgain, 4 * silenceLimit);
-  pullCable(t, dead.line);
-  await assert.rejects(dead.files.home());
-  const silence = "The server does not answer";
-  assert.deepEqual(await Promise.all([dead.ended, behindDead.ended]), [silence, silence]);
-  plugIn();
-  busy.line.resume();
-  const home = await answer;
-  assert.deepEqual(await Promise.all([idle.files.home(), late]), [home, home]);
 });
 
 test("tries every address of a name, and only those of the chosen kind", async (t) => {

@@ -1,7 +1,6 @@
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { constants } from "node:os";
-import { setTimeout as delay } from "node:timers/promises";
 import {
   type Algorithms,
   Client,
@@ -9,7 +8,6 @@ import {
   type ServerHostKeyAlgorithm,
   type SFTPWrapper,
 } from "ssh2";
-import { failureOf } from "#shared/failure.ts";
 import type { IpVersion } from "#shared/records/host.ts";
 import { lookupIn } from "./address-families.ts";
 import { explainAlgorithmMismatch } from "./algorithm-mismatch.ts";
@@ -32,7 +30,7 @@ import {
 } from "./port-forwarding.ts";
 import { type Proxy, passProxy } from "./proxy.ts";
 import { Sftp } from "./sftp.ts";
-import { acknowledgeAtOnce, deliveredSoFar } from "./socket-options.ts";
+import { acknowledgeAtOnce } from "./socket-options.ts";
 import { type AgentSigner, type SshAgentStorage, serveAgent } from "./ssh-agent.ts";
 import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
@@ -75,8 +73,6 @@ export interface SshClientOptions extends LoginOptions {
    * itself.
    */
   userAwaitedCallback(hasNotes: boolean): void;
-  /** Whether the line is dead on which the connection to the dialled address runs, such as that of a jump host. */
-  isWayDead?(patience: number): Promise<boolean>;
   connectCallback(hostKey: HostKey): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
@@ -110,14 +106,10 @@ interface CommandResult {
 }
 
 const SILENCE_LIMIT = 30_000;
-/** After an outage of two minutes, the system may wait two more before it tries again. */
-const OUTAGE_FACTOR = 8;
 /** How many times longer a server may wait for a confirmation. OpenSSH gives a login two minutes in all. */
 const CONFIRMATION_FACTOR = 4;
 /** A command's output is collected in memory, which other sessions need too. */
 const MAX_COMMAND_OUTPUT = 128 * 1024 * 1024;
-/** How long something that was sent may be on its way. */
-const DELIVERY_LIMIT = 2000;
 /** How long to wait for the server to close its side of the connection. */
 const HANG_UP_LIMIT = 1000;
 
@@ -268,9 +260,7 @@ export class SshClient {
     const opening = new Promise<SFTPWrapper>((resolve, reject) =>
       this.#client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
     );
-    const files = new Sftp(await this.#untilEnd(opening));
-    void this.watchLine(files.closed);
-    return files;
+    return new Sftp(await this.#untilEnd(opening));
   }
 
   /** Ends the login and all that runs over it at once. */
@@ -398,16 +388,11 @@ export class SshClient {
    * A server that has begun the login may be waiting for its user: to confirm it on a phone, for example. After the login
    * it may be preparing the session.
    */
-  async #onSilence(limit: number): Promise<void> {
+  #onSilence(limit: number): void {
     this.#isUnheard = false;
-    const { bytesRead } = this.#socket;
     // A server that has not even said how to log in only waits for a user whom it has told so.
     const isBegun = this.#isLoggedIn || this.#login?.hasNotes || this.#login?.methods.length !== 0;
-    const canAwaitUser =
-      isBegun && this.#login?.canAwaitUser && !this.#login.isLeftToUser && !(await this.isLineDead());
-    // It has answered just now.
-    if (this.isOver || this.#socket.bytesRead > bytesRead) return;
-    if (!this.#login || !canAwaitUser) {
+    if (!this.#login || !isBegun || !this.#login.canAwaitUser || this.#login.isLeftToUser) {
       const silence = new SshError("The server does not answer", 1);
       if (!this.#isLoggedIn && this.#login?.isLeftToUser) silence.isLoginRefused = true;
       this.#fail(silence);
@@ -418,41 +403,6 @@ export class SshClient {
     if (this.#isLoggedIn) return;
     this.#options.logger.user("The server may wait for you to confirm the login elsewhere");
     this.#options.userAwaitedCallback(this.#login.hasNotes);
-  }
-
-  /**
-   * Until something is closed that runs over the login, ends the login if its line dies. The system gives a dead line up
-   * after a quarter of an hour. Until then, whoever waits for a file or uses a forward could do nothing.
-   */
-  async watchLine(closed: Promise<void>): Promise<void> {
-    // Only Linux tells a dead line from a server that is busy. Windows ends a dead one by itself.
-    if (process.platform !== "linux") return;
-    const { silenceLimit = SILENCE_LIMIT } = this.#options;
-    let isOpen = true;
-    void closed.then(() => {
-      isOpen = false;
-    });
-    while (isOpen) {
-      await delay(silenceLimit, undefined, { ref: false });
-      if (await this.isLineDead(OUTAGE_FACTOR * silenceLimit))
-        this.#fail(new SshError("The server does not answer", 1));
-    }
-  }
-
-  /** Whether a silent server has not even received what it was asked. The next attempt may succeed, then. */
-  async isLineDead(patience = DELIVERY_LIMIT): Promise<boolean> {
-    if (await this.#options.isWayDead?.(patience)) return true;
-    const { bytesRead } = this.#socket;
-    try {
-      const delivered = await deliveredSoFar(this.#socket);
-      if (delivered === undefined) return false;
-      // It may have been sent just now.
-      await delay(patience);
-      return this.#socket.bytesRead === bytesRead && (await deliveredSoFar(this.#socket)) === delivered;
-    } catch (error) {
-      this.#options.logger.debug(`The line can not be checked: ${failureOf(error).message}`);
-      return false;
-    }
   }
 
   get #sessionOptions(): SessionOptions {

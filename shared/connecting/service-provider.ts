@@ -110,11 +110,6 @@ export interface PortForwardingCallbacks {
 export interface PortForwardingHandle {
   getBindAddress(): string;
   getBindPort(): number;
-  /**
-   * Whether the connection behind it has died silently. Only the process that runs it can tell, and with more patience,
-   * in milliseconds, more surely.
-   */
-  isLineDead?(patience?: number): Promise<boolean>;
   close(): void;
 }
 

@@ -2,18 +2,16 @@ import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { once } from "node:events";
-import { syncBuiltinESMExports } from "node:module";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { type TestContext, test } from "node:test";
-import timers, { setImmediate } from "node:timers/promises";
+import { setImmediate } from "node:timers/promises";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { PortForwarding, PortForwardingHandle } from "#shared/connecting/service-provider.ts";
 import { Host } from "#shared/records/host.ts";
 import { freePort } from "#testing/free-port.ts";
 import { pullCable } from "#testing/pull-cable.ts";
 import { testConnection } from "#testing/ssh-connection.ts";
-import { untilEqual } from "#testing/tab-bar.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import type { SshServiceProvider } from "./ssh-service-provider.ts";
 import { makeSshProvider, startTestHost, untilNobodyIsLoggedIn } from "./test-host.ts";
@@ -262,33 +260,7 @@ test("a host is reached through a SOCKS proxy, here the end of another forward",
   assert.deepEqual(ends, ["disconnected"]);
 });
 
-test("a host behind two others knows when the line to the first one is dead", async (t) => {
-  const provider = makeSshProvider(t);
-  const [first, second, target] = await Promise.all([startTestHost(t), startTestHost(t), startTestHost(t)]);
-  const { port } = await startTcpRelay(t, first.sshd.port);
-  const lines = gatherSockets(t, port);
-  const way = [
-    new Host({ ...first.host, ssh_config: { ...first.host.ssh_config, port } } as never),
-    ...[second, target].map(({ host }) => new Host(host)),
-  ];
-  const { connection } = testConnection(t, new Host({ ...target.host, connectionPath: way } as never));
-  const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort: target.sshd.port } as const;
-  const { handle } = await open(provider, connection, rule);
-  assert.equal(await handle!.isLineDead!(), false);
-  pullCable(t, lines[0]!);
-  const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
-  t.after(() => client.destroy());
-  await untilEqual(() => handle!.isLineDead!(), true);
-});
-
-test("a forward over a line that has died ends soon, while sessions behind a jump host wait for their line to come back", async (t) => {
-  const delay = timers.setTimeout;
-  t.mock.method(timers, "setTimeout", (ms: number, ...rest: []) => delay(ms / 20, ...rest));
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.restoreAll();
-    syncBuiltinESMExports();
-  });
+test("files and forwards give up a line that has died, while a session behind a jump host waits for its own", async (t) => {
   const provider = makeSshProvider(t);
   const [jumpHost, target] = await Promise.all([startTestHost(t), startTestHost(t)]);
   const { port } = await startTcpRelay(t, jumpHost.sshd.port);
@@ -301,17 +273,29 @@ test("a forward over a line that has died ends soon, while sessions behind a jum
     ...target.host,
     connectionPath: [first, new Host(target.host)],
   } as never);
+  t.mock.timers.enable({ apis: ["setInterval"] });
   const session = await provider.login(testConnection(t, behind).connection);
-  const plugIn = pullCable(t, lines[0]!);
-  const answer = session.exec("echo back");
-
-  const { connection, ends } = testConnection(t, first);
+  const [forwarding, browsing] = [testConnection(t, first), testConnection(t, first)];
   const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort: target.sshd.port } as const;
-  const { handle, done } = await open(provider, connection, rule);
-  pullCable(t, lines[1]!);
-  const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
-  await Promise.all([once(client, "close"), done]);
-  assert.deepEqual(ends, ["error: The server does not answer"]);
-  plugIn();
+  const { handle, done: forwarded } = await open(provider, forwarding.connection, rule);
+  const client = connect(handle!.getBindPort(), "127.0.0.1")
+    .on("error", () => {})
+    .resume();
+  const closed = once(client, "close");
+  const ready = Promise.withResolvers<unknown>();
+  const browsed = provider.fs(browsing.connection, { onReady: ready.resolve, onFinished() {} });
+  await ready.promise;
+
+  const [plugIn] = lines.map((line) => pullCable(t, line));
+  const answer = session.exec("echo back");
+  for (let minute = 1; minute <= 4; minute++) {
+    assert.deepEqual([...forwarding.ends, ...browsing.ends], []);
+    t.mock.timers.tick(60_000);
+    await setImmediate();
+  }
+  await Promise.all([closed, forwarded, browsed]);
+  const silence = "error: The server does not answer";
+  assert.deepEqual([forwarding.ends, browsing.ends], [[silence], [silence]]);
+  plugIn!();
   assert.equal((await answer).data, "back\n");
 });

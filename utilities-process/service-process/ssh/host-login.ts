@@ -19,7 +19,7 @@ import { createKeySelectionFlow, type KeySelectionFlow } from "#shared/connectin
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
-import type { ExecResult, PortForwardingHandle, ShellType } from "#shared/connecting/service-provider.ts";
+import type { ExecResult, ShellType } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import { resolveKeyloomContext } from "#shared/records/keyloom-context.ts";
@@ -279,7 +279,6 @@ export class HostLogin {
         if (os) this.#reportOs(os);
       },
       userAwaitedCallback: (hasNotes) => delegate.onUserAwaited(hasNotes),
-      isWayDead: async (patience) => (await this.#way?.isLineDead?.(patience)) === true,
       connectCallback: ({ text }) => {
         rememberHostKey(host, text);
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
@@ -317,12 +316,6 @@ export class HostLogin {
     logger.warning("The server has hung up at once. Trying again soon");
     // Those that were turned away together must not come back together.
     setTimeout(() => this.error || this.#connect(flow), 1000 + 2000 * Math.random());
-  }
-
-  /** The forward through the previous hop. The target finds its way itself; a hop is given it with its delegate. */
-  get #way(): PortForwardingHandle | undefined {
-    const delegates = [this.#connection.delegate, this.#delegate.delegate];
-    return delegates.find((delegate) => delegate instanceof HostChainHopDelegate)?.portForwarding;
   }
 
   /** Behind a hop, the end of its forward replaces the address of the host, or of the host's proxy. */

@@ -33,6 +33,9 @@ import { HostChainConnector } from "./host-chain-connector.ts";
 import { HostLogin, type LoginUse } from "./host-login.ts";
 import type { SshServices } from "./ssh-services.ts";
 
+/** In seconds. A line is given up when three answers have stayed away, so it may come back after some minutes. */
+const KEEPALIVE_INTERVAL = 60;
+
 /** Runs everything that goes over SSH, with one login for each connection. */
 export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
   #services: SshServices;
@@ -186,7 +189,8 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
     if (!["local", "remote", "dynamic"].includes(type)) {
       return connection.delegate.onError({ message: `Unsupported type of port forwarding: ${type}`, title });
     }
-    return this.#session(connection, async ({ login, end }) => {
+    const kept = rule.isWay ? connection : this.#withKeepalive(connection);
+    return this.#session(kept, async ({ login, end }) => {
       const bindAddress = rule.bindAddress?.trim() || "127.0.0.1";
       const target = {
         bindAddress,
@@ -197,11 +201,9 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         onForbidden: callbacks.onForbidden,
       };
       const forward = await login.open((client) => client[`${type}PortForwarding`](target));
-      if (!rule.isWay) void login.client.watchLine(forward.closed);
       callbacks.onStarted({
         getBindAddress: () => forward.bindAddress,
         getBindPort: () => forward.bindPort,
-        isLineDead: (patience) => login.client.isLineDead(patience),
         close: forward.close,
       });
       await forward.closed;
@@ -211,7 +213,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
   }
 
   fs(connection: Connection, callbacks: FileSystemCallbacks<Sftp>): Promise<void> {
-    return this.#session(connection, async ({ login, end }) => {
+    return this.#session(this.#withKeepalive(connection), async ({ login, end }) => {
       const files = await login.open((client) => client.sftp()).catch(() => undefined);
       if (!files) return end({ message: "SFTP Subsystem is not available", title: login.title });
       callbacks.onReady(files);
@@ -223,6 +225,15 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
 
   closeAllServices(): void {
     for (const login of this.#logins.values()) login.close();
+  }
+
+  /**
+   * The system gives a dead line up after a quarter of an hour. Until then, whoever waits for a file or uses a forward
+   * could do nothing.
+   */
+  #withKeepalive(connection: Connection): Connection {
+    const chosen = connection.keepaliveInterval || this.#services.getKeepaliveInterval();
+    return connection.clone({ keepaliveInterval: chosen || KEEPALIVE_INTERVAL });
   }
 
   /** Runs a session until it is completely over. */
