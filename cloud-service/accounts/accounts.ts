@@ -83,7 +83,8 @@ export class Accounts {
    */
   findForLogIn(email: string): Account | undefined {
     const former = this.#database.get(
-      "SELECT account_id FROM former_addresses WHERE email = ? ORDER BY is_confirmed DESC, id DESC",
+      `SELECT account_id FROM former_addresses JOIN accounts ON accounts.id = account_id
+       WHERE former_addresses.email = ? AND deleted_at IS NULL ORDER BY is_confirmed DESC, former_addresses.id DESC`,
       email,
     );
     return this.find(email) ?? (former && this.get(former.account_id));

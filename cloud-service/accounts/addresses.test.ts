@@ -7,6 +7,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { connectToCloud, startTestCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 import type { CloudService } from "../start-cloud-service.ts";
 import { password, signUp } from "../test-client.ts";
+import { runRestoreCommand } from "./restore-command.ts";
 
 const FORMER = "ada@former-job.example";
 const NEW = "ada@home.example";
@@ -97,6 +98,43 @@ test("the owner of an address gets it back from whoever has claimed it", async (
   await signUpAs(service, email);
   // It can have been mistyped, so the other account can still be restored.
   await assert.rejects(logIn(service, FORMER), { status: 488 });
+});
+
+for (const [what, isFormerTaken] of [
+  ["a mistyped address", false],
+  ["a mistyped address, whose reader also has the former one", true],
+] as const)
+  test(`an account that was reset by ${what} can be taken back for 30 days`, async (t) => {
+    const folder = temporaryFolder(t);
+    const service = await startTestCloud(t, folder);
+    const user = await signUp(service, FORMER);
+    const { id } = (await user.api.bulkAccount()).account;
+    await changeAddress(user, "ada@hoem.example");
+    if (isFormerTaken) await signUpAs(service, FORMER, "Eve's");
+    await resetMailOf(service, "ada@hoem.example");
+    const page = await (await fetch(latestLinkTo(service, "ada@hoem.example"))).text();
+    assert.match(page, /will be removed on/);
+    await followLatestLink(service, "ada@hoem.example");
+    await signUpAs(service, "ada@hoem.example", "the reader's");
+    await assert.rejects(user.api.bulkAccount(), { status: 401 });
+
+    const answer = runRestoreCommand(["--data", join(folder, "cloud"), "--email", FORMER]);
+    const address = / log in again as (\S+)\.$/.exec(answer)![1]!;
+    assert.equal((await logIn(service, address)).id, id);
+  });
+
+test("a reset by an address that was never confirmed frees it also for an account that had no other", async (t) => {
+  const folder = temporaryFolder(t);
+  const service = await startTestCloud(t, folder);
+  const user = await signUp(service, FORMER);
+  await resetMailOf(service, FORMER);
+  await followLatestLink(service, FORMER);
+  const { api } = connectToCloud(service);
+  for (const purpose of ["log-in", "sign-up"] as const)
+    await api.checkEmailAvailable({ email: FORMER, purpose });
+  runRestoreCommand(["--data", join(folder, "cloud"), "--email", FORMER]);
+  await logIn(service, FORMER);
+  await assert.rejects(user.api.bulkAccount(), { status: 401 });
 });
 
 test("whoever doesn't know the account that has their address takes it back, and its user loses nothing", async (t) => {

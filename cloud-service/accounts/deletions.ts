@@ -22,10 +22,16 @@ interface DeletionsParts {
   mailbox: Mailbox;
 }
 
+/** Whoever reads an address that was never confirmed may be a stranger, so what they reset can be taken back. */
+export const isKeptAfterReset = ({ is_email_confirmed }: Account): boolean => !is_email_confirmed;
+
+/** One that nobody else has or reads. */
+const freeAddressOf = ({ id }: Account): string => `former-account-${id}@removed.invalid`;
+
 /**
  * Accounts that end because their users want it. A deleted one stays for 30 days, in which nobody can log in to it, and
- * the service's operator can take the deletion back. One that is reset goes at once. In both cases, the people of an
- * owner's team keep that for the 30 days.
+ * the service's operator can take the deletion back. One that is reset goes at once, unless its address was never
+ * confirmed. In all cases, the people of an owner's team keep that for the 30 days.
  */
 export class Deletions {
   readonly #parts: DeletionsParts;
@@ -44,8 +50,16 @@ export class Deletions {
     else teams.dropAccount(account);
   }
 
+  /** Its address is free at once. */
   reset(account: Account): void {
     const { accounts, sessions, teams } = this.#parts;
+    if (isKeptAfterReset(account)) {
+      const former = account.known_email;
+      accounts.chooseAddress(account, accounts.find(former) ? freeAddressOf(account) : former);
+      sessions.endAllForReset(account);
+      this.begin(account);
+      return;
+    }
     if (teams.hasColleagues(account)) {
       if (account.deleted_at === null) this.#announceEndOfTeam(account);
       teams.handOver(account, accounts.createStandIn(account, account.deleted_at ?? Date.now()));
@@ -57,20 +71,12 @@ export class Deletions {
   }
 
   /**
-   * A reset by an address that was never confirmed: its reader may be a stranger. They get the address, and the account is
-   * deleted under its former one, so that this can be taken back.
+   * Also by the address that the mails to colleagues name, which can be the one before a change. Returns that with which the
+   * user can log in.
    */
-  resetUnconfirmed(account: Account): void {
-    const { accounts, sessions } = this.#parts;
-    accounts.chooseAddress(account, account.known_email);
-    sessions.endAllForReset(account);
-    this.begin(account);
-  }
-
-  /** Also by the address that the mails to colleagues name, which can be the one before a change. */
-  takeBack(email: string): void {
+  takeBack(email: string): string {
     const { database, accounts } = this.#parts;
-    database.transaction(() => {
+    return database.transaction(() => {
       const found = database.get(
         `SELECT accounts.id FROM accounts JOIN people ON people.id = accounts.id WHERE accounts.deleted_at IS NOT NULL
          AND (accounts.email = ?1 OR people.email = ?1 COLLATE NOCASE) ORDER BY accounts.email = ?1 DESC`,
@@ -83,6 +89,7 @@ export class Deletions {
         subject: "Your team stays",
         text: `${account.known_email} has kept the account to which the Vellmar team "${name}" belongs. The team goes on with all its vaults.`,
       }));
+      return account.email;
     });
   }
 

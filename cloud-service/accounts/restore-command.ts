@@ -16,9 +16,9 @@ export function runRestoreCommand(args: string[]): string {
   if (!hasDatabaseIn(data)) throw new Error(`No service keeps its data in ${data}`);
   const { deletions, database } = openServiceParts(data);
   try {
-    deletions.takeBack(email.trim());
+    const address = deletions.takeBack(email.trim());
+    return `The account of ${email.trim()} stays. Its user can log in again as ${address}.`;
   } finally {
     database.close();
   }
-  return `The account of ${email.trim()} stays. Its user can log in again.`;
 }

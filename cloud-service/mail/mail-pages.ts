@@ -31,9 +31,9 @@ export async function serveMailPage(
   if (isFollowed && (await readForm(request)).has("free"))
     return links.free(token) ? sendPage(response, 200, freedPage) : sendPage(response, 404, deadLinkPage);
   const canFree = links.canFree(token);
+  const isKeptForNow = links.isKeptForNow(token);
   const purpose = isFollowed ? links.follow(token) : links.find(token);
   const { title, text, button, done } = linkTexts[purpose ?? "confirm-email"];
-  const isKeptForNow = purpose === "delete-account" || (purpose === "reset-account" && canFree);
   const day = isKeptForNow ? `<p>Your data will be removed on <b>${lastDayOf()}</b>.</p>` : "";
   const teamDay = links.lastDayOfTeam(token);
   const warning = teamDay ? teamEnds(teamDay) : "";

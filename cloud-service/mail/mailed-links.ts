@@ -1,5 +1,5 @@
 import type { Account, Accounts } from "../accounts/accounts.ts";
-import { type Deletions, lastDayOf } from "../accounts/deletions.ts";
+import { type Deletions, isKeptAfterReset, lastDayOf } from "../accounts/deletions.ts";
 import type { CloudDatabase } from "../database.ts";
 import { drawToken, hashToken } from "../secrets.ts";
 import type { Teams } from "../teams/teams.ts";
@@ -98,10 +98,19 @@ export class MailedLinks {
     });
   }
 
+  /** Whether what the link ends stays for 30 days. */
+  isKeptForNow(token: string): boolean {
+    const link = this.#find(token);
+    if (link?.purpose !== "reset-account") return link?.purpose === "delete-account";
+    return isKeptAfterReset(this.#parts.accounts.get(link.account_id));
+  }
+
   /** Whether the address was never confirmed, and the account can go by its former one again. */
   canFree(token: string): boolean {
     const link = this.#find(token);
-    return link !== undefined && this.#isFreeable(this.#parts.accounts.get(link.account_id));
+    if (!link) return false;
+    const { email, known_email } = this.#parts.accounts.get(link.account_id);
+    return email !== known_email && !this.#parts.accounts.find(known_email);
   }
 
   /** For a reader who doesn't know the account: the address is theirs again, and the account's user loses nothing. */
@@ -115,14 +124,9 @@ export class MailedLinks {
     });
   }
 
-  #isFreeable({ email, known_email }: Account): boolean {
-    return email !== known_email && !this.#parts.accounts.find(known_email);
-  }
-
   #act({ purpose }: MailedLink, account: Account): void {
     const { accounts, deletions } = this.#parts;
-    if (purpose === "reset-account" && this.#isFreeable(account)) deletions.resetUnconfirmed(account);
-    else if (purpose === "reset-account") deletions.reset(account);
+    if (purpose === "reset-account") deletions.reset(account);
     else if (purpose === "delete-account") deletions.begin(account);
     else accounts.confirmAddress(account);
   }
