@@ -27,6 +27,7 @@ interface StoredRecord extends Place {
   moved_at: number | null;
   moved_by: number | null;
   changed_at: number;
+  made_as: string | null;
   edited_as: string | null;
   is_deleted: number;
 }
@@ -34,7 +35,7 @@ interface StoredRecord extends Place {
 /** Without its body, which SQLite would load even for `IS NULL`: a push may name one huge record a million times. */
 export const findRecord = (database: CloudDatabase, id: number) =>
   database.get(
-    `SELECT id, set_name, account_id, vault_id, moved_at, moved_by, changed_at, edited_as,
+    `SELECT id, set_name, account_id, vault_id, moved_at, moved_by, changed_at, made_as, edited_as,
      typeof(body) = 'null' AS is_deleted FROM records WHERE id = ?`,
     id,
   ) as StoredRecord | undefined;
@@ -106,12 +107,16 @@ export class RecordPush {
 
   apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced" | "last_answer">): void {
     const former = this.#formerlyCreated();
-    for (const set of setNames) for (const record of sets[set] ?? []) this.#name(former, set, record);
+    for (const set of setNames)
+      for (const record of sets[set] ?? []) {
+        if (record.id) this.#setClaimAside(record.id, record);
+        else this.#name(former, set, record);
+      }
+    reserveIdsBelow(this.#database, this.#nextId);
     if (this.#sender.merges_edits && this.#postponeMoves(sets, delete_sets)) return;
     for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
     for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
     this.#rememberCreated();
-    reserveIdsBelow(this.#database, this.#nextId);
   }
 
   /**
@@ -131,7 +136,6 @@ export class RecordPush {
 
   /** Gives a new record its id. */
   #name(former: ReadonlyMap<string, number>, set: SyncSetName, record: PushedRecord): void {
-    if (record.id) return;
     if (!record.local_id) throw unknownRecord(set);
     // Left out, it would leave those that name it without their target. No other record names a statement.
     if (!(set in subjectRelations || this.#sender.reach.editablePlaceOf(record))) throw forbidden();
@@ -141,6 +145,28 @@ export class RecordPush {
     const id = this.#created.get(text) ?? known ?? this.#nextId++;
     this.#created.set(text, id);
     this.localIds.set(id, record.local_id);
+  }
+
+  /**
+   * After the service was put back from a backup, whoever is quickest can delete what it has lost, or send it as their own.
+   * That counts for nobody else unless they may edit the record's vault: it goes on under another id.
+   */
+  #setClaimAside(id: number, record: PushedRecord): void {
+    const { reach, names_lost, time } = this.#sender;
+    const stored = names_lost && findRecord(this.#database, id);
+    const place = reach.editablePlaceOf(record);
+    if (!stored || !place || !this.#isClaim(stored, place)) return;
+    this.#database.run(
+      "UPDATE records SET id = ?1, changed_at = ?2, body = json_set(body, '$.id', ?1) WHERE id = ?3",
+      ...[this.#nextId++, time, id],
+    );
+  }
+
+  #isClaim({ account_id, made_as, is_deleted }: StoredRecord, { vault_id }: Place): boolean {
+    // The service has seen somebody make the record.
+    if (made_as !== null || account_id === null || account_id === this.#sender.reach.accountId) return false;
+    const part = vault_id === null ? undefined : this.#rights.participation(account_id, vault_id);
+    return part ? !part.permissions.has("editVaultData") : is_deleted > 0;
   }
 
   /**
@@ -407,12 +433,13 @@ export class RecordPush {
 
   #write(set: SyncSetName, id: number, place: Place, body: string | null, edit?: Edit): void {
     const { mark = null, made_as = mark } = edit ?? {};
+    const isNew = this.localIds.has(id);
     this.#database.run(
       `INSERT INTO records (id, set_name, account_id, vault_id, changed_at, body, edited_as, made_as)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET account_id = excluded.account_id, vault_id = excluded.vault_id,
        changed_at = excluded.changed_at, body = excluded.body, edited_as = excluded.edited_as`,
-      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body, mark, made_as],
+      ...[id, set, place.account_id, place.vault_id, this.#sender.time, body, mark, isNew ? made_as : null],
     );
     for (const reader of this.#readersAt(place)) this.readers.add(reader);
   }

@@ -554,3 +554,39 @@ test("whoever joins or leaves misses no change, however far the clocks had run a
   await plant(bob, "own");
   assert.deepEqual(await since(beforeLeaving), ["own"]);
 });
+
+test("what others say of records that the service has lost counts only where they may edit these", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner, add } = await startTeam(t, service);
+  const [editor, viewer] = [await add("editor"), await add("viewer", "Member")];
+  const { owner: stranger } = await startTeam(t, service, "stranger");
+  const inTeam = { is_shared: true };
+  const destroy = (group_set: number[]) => ({ delete_sets: { group_set } });
+  const claim = (ids: number[]) => ({ group_set: ids.map((id) => ({ id, content: "mine" })) });
+  let lastId = 100;
+  const rows: [
+    what: string,
+    sender: Teammate,
+    say: (ids: number[]) => Changes,
+    place: object,
+    kept: boolean,
+  ][] = [
+    ["a viewer deletes them", viewer, destroy, inTeam, true],
+    ["a viewer takes them", viewer, claim, inTeam, true],
+    ["a stranger deletes them", stranger, destroy, inTeam, true],
+    ["a stranger deletes personal ones", stranger, destroy, {}, true],
+    ["an editor deletes them", editor, destroy, inTeam, false],
+  ];
+  for (const [what, { facade }, say, place, isKept] of rows) {
+    await t.test(what, async () => {
+      const id = ++lastId;
+      const lost = { last_synced: EPOCH, merges_edits: true, names_lost: true };
+      await facade.api.sync({ ...say([id]), ...lost });
+      await owner.facade.api.sync({ group_set: [{ id, content: what, ...place }], ...lost });
+      const answer = await owner.facade.api.getDataSync({});
+      assert.equal(contentsOf(answer).includes(what), isKept);
+    });
+  }
+  const taken = await viewer.facade.api.getDataSync({});
+  assert.ok(contentsOf(taken).includes("mine"));
+});
