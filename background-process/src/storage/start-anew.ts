@@ -15,7 +15,7 @@ import type { StoredRow } from "./sync-model.ts";
 export function startAnew(collections: Collections, formerUserId: number, userId: number): void {
   for (const name of syncedCollectionNames) {
     const collection = collections[name];
-    collection.forgetUnanswered();
+    collection.unanswered.clear();
     collection.removeDeletedRows(collection.getDeletedRows());
   }
   // First all references, since some name their target only by the id that it is about to lose.

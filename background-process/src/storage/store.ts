@@ -187,7 +187,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
   repairCollections(): Promise<void> {
     return this.change(() => {
       repairCollections(this.collections);
-      for (const name of syncedCollectionNames) this.collections[name].forgetRefused();
+      for (const name of syncedCollectionNames) this.collections[name].unanswered.forgetRefused();
     });
   }
 

@@ -7,7 +7,6 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
-import type { Table } from "./database/table.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
 import { findChanges, VAULT } from "./merge-edit.ts";
 import { drawMark, startEdit, toBase } from "./pending-edit.ts";
@@ -22,6 +21,7 @@ import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
+import { UnansweredRows } from "./unanswered-rows.ts";
 import { mayBePushed, roleIn } from "./vault-rights.ts";
 
 export type Collections = {
@@ -65,8 +65,6 @@ export interface ResendScope {
   syncKeysAndIdentities?: boolean;
 }
 
-const unansweredSchema = [{ version: 1, tables: { rows: "local_id" } }];
-
 /** The records of one kind that are synced between the user's devices through the cloud service. */
 export class SyncCollection extends RecordCollection {
   readonly nameOfSetInSync: SyncSetName;
@@ -76,20 +74,14 @@ export class SyncCollection extends RecordCollection {
   readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
   /** Those of them without whose target the record is useless. */
   readonly neededRelations: SyncCollection["syncedRelations"];
+  readonly unanswered: UnansweredRows;
   #isReadable = new WeakMap<StoredRow, boolean>();
   #reported = new Set<number>();
   #checkedRemovalCount = -1;
-  /**
-   * New rows that were sent but not yet acknowledged. The server may already have them, so one that is deleted
-   * locally is sent once more to get its id and delete it there too. They are also stored on disk, because the
-   * program can exit before the response arrives.
-   */
-  readonly #unanswered = new Map<number, StoredRow>();
-  #retried: ReadonlySet<number> = new Set();
-  #unansweredTable: Table<StoredRow> | undefined;
 
   constructor(name: SyncedCollectionName, database: Database) {
     super(name, database);
+    this.unanswered = new UnansweredRows(this, database);
     const { nameOfSetInSync, useInResetPassword = true, localRelations } = this.definition;
     this.nameOfSetInSync = nameOfSetInSync!;
     this.useInResetPassword = useInResetPassword;
@@ -103,25 +95,20 @@ export class SyncCollection extends RecordCollection {
 
   override initializeStorage(cryptor?: Cryptor): void {
     super.initializeStorage(cryptor);
-    const { rows } = this.database.openTables(`${this.dbName}.unanswered`, unansweredSchema);
-    this.#unansweredTable = rows as object as Table<StoredRow>;
-    this.#unanswered.clear();
-    for (const row of cryptor ? this.#unansweredTable.getAll() : []) this.#unanswered.set(row.local_id, row);
+    this.unanswered.open(cryptor !== undefined);
   }
 
   override clearData(): void {
     this.database.transaction(() => {
       super.clearData();
-      this.forgetUnanswered();
-      // Without a key, what is on disk was not read.
-      this.#unansweredTable?.clear();
+      this.unanswered.clear();
     });
   }
 
   override hardDestroy(models: Iterable<SyncModel>): void {
     const all = [...models];
     super.hardDestroy(all);
-    this.forgetUnanswered(all.map(({ attributes }) => attributes.local_id));
+    this.unanswered.forget(all.map(({ attributes }) => attributes.local_id));
   }
 
   hasUnsyncedEntities(): boolean {
@@ -136,7 +123,7 @@ export class SyncCollection extends RecordCollection {
     if (!edit) return row;
     const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
     // The service may have a new record in the form in which it was last sent.
-    const base = edit.base ?? (former.id ? former : this.#unanswered.get(former.local_id));
+    const base = edit.base ?? (former.id ? former : this.unanswered.get(former.local_id));
     if (!base) return { ...row, edit: { ...edit, wasPersonal }, edited: { time } };
     const isMove = !sameVault(former, row as StoredRow);
     // A copy that takes the place of an identity in another vault is nobody's choice of a login.
@@ -270,7 +257,8 @@ export class SyncCollection extends RecordCollection {
       const sent = new Map<number, StoredRow>();
       const updatedEntities: PushRecord[] = [];
       const errors: CryptoError[] = [];
-      for (const model of [...this.delayedModels, ...this.#deletedUnanswered()]) {
+      const deletedUnanswered = this.unanswered.deleted.map((row) => new SyncModel(this, row));
+      for (const model of [...this.delayedModels, ...deletedUnanswered]) {
         const row = model.attributes;
         if (!mayBePushed(options, row)) continue;
         if (!this.shouldSyncRaw(row, options) || !this.#hasSendableTargets(model, options, collections))
@@ -286,7 +274,7 @@ export class SyncCollection extends RecordCollection {
         sent.set(row.local_id, row);
       }
       if (errors.length > 0) return new AggregatedCryptoError(errors);
-      this.#rememberUnanswered([...sent.values()].filter(({ id }) => !id));
+      this.unanswered.add([...sent.values()].filter(({ id }) => !id));
 
       const deleted = this.getDeletedRows().filter((row) => row.id && this.shouldSyncRaw(row, options));
       for (const row of deleted) sent.set(row.local_id, row);
@@ -313,54 +301,8 @@ export class SyncCollection extends RecordCollection {
     invariant(this.cryptorName);
     this.database.transaction(() => {
       saveAnswer(this, answer, collections, { syncKeysAndIdentities });
-      this.forgetUnanswered(answer.sent?.keys() ?? []);
+      this.unanswered.forget(answer.sent?.keys() ?? []);
     });
-  }
-
-  /** Stops tracking sent rows once the server has acknowledged or refused them. */
-  forgetUnanswered(localIds: Iterable<number> = this.#unanswered.keys()): void {
-    const known = [...localIds].filter((localId) => this.#unanswered.has(localId));
-    if (known.length === 0) return;
-    this.database.transaction(() => {
-      this.#unansweredTable?.delete(known);
-      for (const localId of known) this.#setUnanswered(localId, undefined);
-    });
-  }
-
-  /**
-   * After a refused push. New rows that have been deleted since get a second try, or they would come back. A chain of hosts
-   * would be refused again, since it goes on naming those that are gone.
-   */
-  forgetRefused(): void {
-    const isGivenUp = (localId: number) =>
-      this.name === "host_chains" || this.#retried.has(localId) || this.findByLocalId(localId);
-    this.forgetUnanswered([...this.#unanswered.keys()].filter(isGivenUp));
-    this.#retried = new Set(this.#unanswered.keys());
-  }
-
-  /** For new rows that were deleted before their answer came, and can no longer be sent. */
-  forgetDeletedUnanswered(matches: (row: StoredRow) => boolean): void {
-    const rows = [...this.#deletedUnanswered()].map(({ attributes }) => attributes);
-    this.forgetUnanswered(rows.filter(matches).map(({ local_id }) => local_id));
-  }
-
-  #rememberUnanswered(rows: readonly StoredRow[]): void {
-    const unknown = rows.filter((row) => this.#unanswered.get(row.local_id) !== row);
-    if (unknown.length === 0) return;
-    this.database.transaction(() => {
-      this.#unansweredTable?.putAll(unknown);
-      for (const row of unknown) this.#setUnanswered(row.local_id, row);
-    });
-  }
-
-  #setUnanswered(localId: number, row: StoredRow | undefined): void {
-    const former = this.#unanswered.get(localId);
-    const set = (value: StoredRow | undefined) => {
-      if (value) this.#unanswered.set(localId, value);
-      else this.#unanswered.delete(localId);
-    };
-    this.database.onRollback(() => set(former));
-    set(row);
   }
 
   /** New records that this one refers to are sent with it, so they must be sendable too. */
@@ -397,11 +339,5 @@ export class SyncCollection extends RecordCollection {
     this.#reported.add(local_id);
     const { errorContext } = failure;
     logger.exception("A record cannot be read and is not synchronised", failure, { extra: { errorContext } });
-  }
-
-  *#deletedUnanswered(): Iterable<SyncModel> {
-    for (const row of this.#unanswered.values()) {
-      if (!this.findByLocalId(row.local_id)) yield new SyncModel(this, row);
-    }
   }
 }

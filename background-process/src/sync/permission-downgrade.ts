@@ -61,7 +61,10 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
       if (subjectOf(store.collections, model)?.hasRemoteId()) model.collection.hardDestroy([model]);
       else makePersonal(model);
     }
-    for (const collection of collections) collection.forgetDeletedUnanswered((row) => !canEdit(run, row));
+    for (const { unanswered } of collections) {
+      const refused = unanswered.deleted.filter((row) => !canEdit(run, row));
+      unanswered.forget(refused.map(({ local_id }) => local_id));
+    }
   });
 }
 
