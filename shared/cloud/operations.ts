@@ -44,6 +44,8 @@ export interface Operation<Body extends z.ZodType = z.ZodType, Answer extends z.
   provesPassword?: boolean;
   /** Sent in the background: unless the session has ended, its refusal opens no dialog and refreshes no profile. */
   isQuiet?: boolean;
+  /** A sync needs it, and sends it once more after a 502 or 503. What else may have gone through is not sent again. */
+  isRepeated?: boolean;
 }
 
 const operation = <Body extends z.ZodType, Answer extends z.ZodType>(
@@ -51,7 +53,7 @@ const operation = <Body extends z.ZodType, Answer extends z.ZodType>(
   path: Operation["path"],
   body: Body,
   answer: Answer,
-  flags: Pick<Operation, "isOpen" | "provesPassword" | "isQuiet"> = {},
+  flags: Pick<Operation, "isOpen" | "provesPassword" | "isQuiet" | "isRepeated"> = {},
 ): Operation<Body, Answer> => ({ method, path, body, answer, ...flags });
 
 const nothing = z.unknown();
@@ -72,7 +74,7 @@ const serverTime = z.string();
 
 /** Every call of the service that this program makes and the service answers. */
 export const operations = {
-  bulkAccount: operation("GET", ApiEndpoints.bulkAccount, nothing, accountRecord),
+  bulkAccount: operation("GET", ApiEndpoints.bulkAccount, nothing, accountRecord, { isRepeated: true }),
   getInAppMessages: operation("GET", ApiEndpoints.inAppMessages, nothing, messageList, { isQuiet: true }),
   sendFeedback: operation("POST", ApiEndpoints.sendFeedback, surveyAnswer, nothing, { isQuiet: true }),
   getProductboardToken: operation(
@@ -82,12 +84,13 @@ export const operations = {
     z.object({ jwt: z.string().regex(/^[\w.-]+$/) }),
   ),
   getUserProfile: operation("GET", ApiEndpoints.userProfile, nothing, z.object({ id: serverId })),
-  getSettings: operation("GET", ApiEndpoints.settings, nothing, userSettings),
+  getSettings: operation("GET", ApiEndpoints.settings, nothing, userSettings, { isRepeated: true }),
   updateSettings: operation(
     "PUT",
     ApiEndpoints.settings,
     userSettings.extend({ updated_at: serverTime.optional() }),
     userSettings,
+    { isRepeated: true },
   ),
   setFullName: operation(
     "PUT",
@@ -215,7 +218,7 @@ export const operations = {
     z.object({ security_token: z.string(), verifier: srpNumber, salt: srpSalt }),
     nothing,
   ),
-  getKeyPair: operation("GET", ApiEndpoints.keyPair, nothing, keyset.partial()),
+  getKeyPair: operation("GET", ApiEndpoints.keyPair, nothing, keyset.partial(), { isRepeated: true }),
   setKeyPair: operation("POST", ApiEndpoints.keyPair, keyset, keyset),
   changePassword: operation(
     "PUT",
@@ -274,9 +277,10 @@ export const operations = {
     ApiEndpoints.sync,
     pushBody.pick({ last_answer: true }).extend({ last_synced: serverTime.optional() }),
     syncAnswer,
+    { isRepeated: true },
   ),
-  sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer),
-  syncHistory: operation("POST", ApiEndpoints.historySync, historyBody, historyAnswer),
+  sync: operation("POST", ApiEndpoints.sync, pushBody, syncAnswer, { isRepeated: true }),
+  syncHistory: operation("POST", ApiEndpoints.historySync, historyBody, historyAnswer, { isRepeated: true }),
   updateLogBookmarks: operation("POST", ApiEndpoints.logBookmarks, bookmarksBody, bookmarksAnswer),
   startLogUpload: operation("POST", ApiEndpoints.logUpload, logs.uploadStart, logs.logRecord, {
     isQuiet: true,
@@ -334,7 +338,9 @@ export const operations = {
     z.object({ user_id: z.coerce.number().pipe(serverId).optional() }),
     team.publicTeamKeys,
   ),
-  getVaultKeys: operation("GET", ApiEndpoints.vaultEncryptionKey, nothing, z.array(team.vaultKeyRecord)),
+  getVaultKeys: operation("GET", ApiEndpoints.vaultEncryptionKey, nothing, z.array(team.vaultKeyRecord), {
+    isRepeated: true,
+  }),
   uploadTeamEncryptionKey: operation(
     "POST",
     ApiEndpoints.vaultEncryptionKey,

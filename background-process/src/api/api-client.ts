@@ -24,6 +24,8 @@ interface RequestOptions {
   shouldEmitErrorEvents?: boolean;
   /** Nobody waits for the answer: only the end of the session is worth an event. */
   isQuiet?: boolean;
+  /** Sent once more if a proxy says that the service is down, which can be over in a moment. */
+  isRepeated?: boolean;
   /** For the other statuses, the answer is undefined. */
   expectsBody?: (status: number) => boolean;
 }
@@ -158,6 +160,7 @@ export class ApiClient extends EventEmitter<ApiEvents> {
       options = {},
       shouldEmitErrorEvents = true,
       isQuiet = false,
+      isRepeated = false,
       expectsBody = expectsResponseBody,
     }: RequestOptions,
     parse: (response: CloudResponse) => Answer = parseJson as () => Answer,
@@ -181,7 +184,9 @@ export class ApiClient extends EventEmitter<ApiEvents> {
           signal: ended,
           silenceMs: this.silenceMs,
         });
-      const response = await this.#reach(send, method === "GET");
+      const first = await this.#reach(send, method === "GET");
+      const hasMissed = first.status === 502 || first.status === 503;
+      const response = isRepeated && hasMissed ? await send() : first;
       const { status, statusText } = response;
       if (isRefusal(status) && !isServicesOwn(response))
         throw new Error("Somebody else has refused the request.");

@@ -182,12 +182,13 @@ export class CloudApi extends ApiClient implements KeyServer, HistoryApi {
     signal?: AbortSignal,
   ): Promise<AnswerOf<Name>> {
     const operation: Operation = operations[name];
-    const { method, provesPassword, isQuiet } = operation;
+    const { method, provesPassword, isQuiet, isRepeated } = operation;
     const { path, body } = locate(operation, fields);
     const isReading = method === "GET";
     const answer = await this.http(isReading ? withQueryString(path, Object(body)) : path, {
       shouldEmitErrorEvents: !provesPassword,
       isQuiet,
+      isRepeated,
       options: { method, body: isReading || body === undefined ? undefined : JSON.stringify(body), signal },
     });
     return check(operation, answer) as AnswerOf<Name>;

@@ -20,7 +20,7 @@ test("what a failed sync has left goes out though nothing else happens", { timeo
   const watching = here.device.runner.run(retryFailedSyncs, here.facade, { firstMs: 1 });
   t.after(() => watching.cancel());
   await here.store.setHost(makeHost("unlucky"));
-  service.answerNext("sync", 503, 503);
+  service.answerNext("sync", 503, 503, 503, 503);
   await assert.rejects(here.ask(sync, "does-not-block-ui"), { status: 503 });
   await here.until(
     () => here.facade.store.syncApiService.countUnsent({ syncKeysAndIdentities: false }) === 0,
@@ -34,9 +34,27 @@ test("what a failed sync has left goes out though nothing else happens", { timeo
   // What another device announces is fetched, too, though the request before the sync has failed.
   await there.store.setHost(makeHost("announced"));
   await there.sync();
-  service.answerNext("bulkAccount", 503);
+  service.answerNext("bulkAccount", 503, 503);
   await assert.rejects(here.sync(), { status: 503 });
   await here.until(() => here.store.getHosts().length === 2);
+});
+
+test("a sync ends though every request that it sends fails at first, but nothing else is sent again", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner } = await startTeam(t, service);
+  await owner.store.setHost(makeHost("host"));
+  const needed = ["bulkAccount", "getSettings", "getKeyPair", "getVaultKeys", "sync", "syncHistory"];
+  for (const operation of needed) service.answerNext(operation, 503);
+  await owner.ask(sync, "does-not-block-ui");
+  await owner.ask(syncHistory, undefined);
+  assert.deepEqual(
+    needed.filter((operation) => service.countWaiting(operation) > 0),
+    [],
+  );
+  assert.equal(owner.facade.store.syncApiService.hasUnsyncedEntities(), false);
+
+  service.answerNext("sendEmailCode", 502);
+  await assert.rejects(owner.facade.api.sendEmailCode("new@example.com"), { status: 502 });
 });
 
 test("a sync fails that cannot learn of the team's vaults, and says so", async (t) => {
@@ -44,7 +62,7 @@ test("a sync fails that cannot learn of the team's vaults, and says so", async (
   const { owner } = await startTeam(t, service);
   for (const kind of ["does-not-block-ui", "sync-all-data"] as const) {
     await owner.store.setHost(makeHost(kind));
-    service.answerNext("getVaultKeys", 503);
+    service.answerNext("getVaultKeys", 503, 503);
     await assert.rejects(owner.ask(sync, kind), { status: 503 });
   }
 });

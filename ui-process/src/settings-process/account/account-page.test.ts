@@ -156,7 +156,7 @@ test("where the team requires two-factor sign-in, a member can only set it up or
   await page.getByRole("radio", { name: "TOTP" }).click();
   await dialog.locator(button(page, "Continue")).click();
   await field(page, "Encryption password").waitFor();
-  service.answerNext("bulkAccount", 503, 400);
+  service.answerNext("bulkAccount", 503, 503, 400);
   await device.failure("REFRESH_USER_PROFILE");
   while (service.countWaiting("bulkAccount") > 0) await page.waitForTimeout(50);
   await field(page, "Encryption password").fill(password);
