@@ -9,8 +9,6 @@ export interface KnownHostLine {
   key: string;
   /** Set for a line that others can write. It counts only for a host that none of the user's own lines names. */
   isShared?: boolean;
-  /** Set for a line whose key must be asked about all the same. */
-  isDoubted?: boolean;
 }
 
 /** A server's key as it is shown to the user. */
@@ -32,14 +30,13 @@ export function checkHostKey(lines: readonly KnownHostLine[], name: string, key:
   const isSame = (line: KnownHostLine) => keyBytes(line).equals(key);
   if (entries.some((line) => isRevoked(line) && isSame(line))) return "failure";
   const known = trusted(entries);
-  if (known.some((line) => isSame(line) && !line.isDoubted)) return "match";
+  if (known.some(isSame)) return "match";
   return known.length > 0 ? "mismatch" : "notfound";
 }
 
 /** The types of a host's known keys. Unless the server sends one of these, its key appears to have changed. */
 export function knownKeyTypes(lines: readonly KnownHostLine[], name: string): string[] {
-  const known = trusted(linesFor(lines, name)).filter(({ isDoubted }) => !isDoubted);
-  return known.map((line) => line.key.trim().split(/\s+/)[0]!);
+  return trusted(linesFor(lines, name)).map((line) => line.key.trim().split(/\s+/)[0]!);
 }
 
 export function describeHostKey(key: Buffer): HostKey {

@@ -73,7 +73,7 @@ export interface SshClientOptions extends LoginOptions {
    * itself.
    */
   userAwaitedCallback(hasNotes: boolean): void;
-  connectCallback(hostKey: HostKey): void;
+  connectCallback(): void;
   /** Called after a requested close or the shell's exit. Exactly one of this and `errorCallback` is called. */
   disconnectCallback(): void;
   errorCallback(error: SshError): void;
@@ -321,7 +321,7 @@ export class SshClient {
     this.#isLoggedIn = true;
     this.#socket.on("data", ({ length }) => countPacketGarbage(length));
     this.#options.logger.user("Logged in");
-    this.#options.connectCallback(describeHostKey(this.#hostKey!));
+    this.#options.connectCallback();
   }
 
   #algorithms(): Algorithms {

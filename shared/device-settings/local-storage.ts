@@ -31,7 +31,7 @@ const hostHashKey = (address: string, port?: number) =>
 type KnownHostMap = Record<string, string>;
 
 export const OLDER_KNOWN_HOSTS_KEY = "hosts_keys";
-const MET_HOST_KEYS_KEY = "met_host_keys";
+const LOGIN_PLACES_KEY = "login_places";
 
 function removeKnownHost(key: string): void {
   const hosts = getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY);
@@ -60,7 +60,7 @@ export const LocalStorage = {
   getAllKnownHosts: () => getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY),
   clearKnownHosts() {
     removeItem(OLDER_KNOWN_HOSTS_KEY);
-    removeItem(MET_HOST_KEYS_KEY);
+    removeItem(LOGIN_PLACES_KEY);
   },
   getDeprecatedHostHashForUser(address: string, port?: number): string | null {
     return getJsonItem<KnownHostMap>(OLDER_KNOWN_HOSTS_KEY)?.[hostHashKey(address, port)] ?? null;
@@ -69,8 +69,8 @@ export const LocalStorage = {
   removeDeprecatedHostHashForUser: (address: string, port?: number) =>
     removeKnownHost(hostHashKey(address, port)),
 
-  getMetHostKeys: () => getJsonItem<Record<string, string[]>>(MET_HOST_KEYS_KEY) ?? {},
-  setMetHostKeys: (keys: Record<string, string[]>) => setJsonItem(MET_HOST_KEYS_KEY, keys),
+  getLoginPlaces: () => getJsonItem<Record<string, string>>(LOGIN_PLACES_KEY) ?? {},
+  setLoginPlaces: (places: Record<string, string>) => setJsonItem(LOGIN_PLACES_KEY, places),
 
   setDeprecatedWelcomeScreenOpenedEventSend: () => setJsonItem("welcome_screen_open_event_send", true),
   isDeprecatedWelcomeScreenOpenedEventSend: () => Boolean(getItem("welcome_screen_open_event_send")),

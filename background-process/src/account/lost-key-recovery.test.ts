@@ -61,7 +61,7 @@ test("a user who cannot log in any more starts over without the account", async 
   await device.signUp();
   await facade.store.setHost(makeHost("web"));
   LocalStorage.setAllKnownHosts({ "web.example": "a fingerprint" });
-  LocalStorage.setMetHostKeys({ "host 1": ["a key"] });
+  LocalStorage.setLoginPlaces({ "a host": "web.example:22" });
   const start = runner.run(recoverFromLostKey, facade, "missing");
   await assert.rejects(dispatchRequest(runner, removeLocalData, { password: "forgotten" }), { status: 401 });
   assert.equal(facade.store.getHosts().length, 1);
@@ -71,6 +71,6 @@ test("a user who cannot log in any more starts over without the account", async 
   state.dispatch(recoverFromDecryptionError(false));
   await start.toPromise();
   assert.deepEqual([facade.store.getHosts().length, state.getState().user.username], [0, ""]);
-  assert.deepEqual([LocalStorage.getAllKnownHosts(), LocalStorage.getMetHostKeys()], [null, {}]);
+  assert.deepEqual([LocalStorage.getAllKnownHosts(), LocalStorage.getLoginPlaces()], [null, {}]);
   assert.deepEqual(await facade.tryToRestoreUser(undefined), { isRestored: true, isFreeUser: true });
 });

@@ -9,8 +9,6 @@ import {
   saveHost,
   saveHostWithGroup,
 } from "#shared/actions/entities.ts";
-import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
-import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
@@ -86,9 +84,7 @@ test("duplicates are stored before the answer, with labels and credentials of th
 
 test("removing a group names everything that has gone with it", async (t) => {
   const { ask, actions, getState, top, inner, places } = await startWithTree(t);
-  rememberHostKey(new Host({ ...inner, is_shared: true, encrypted_with: 7 }), "ssh-ed25519 AAAA");
   await ask(deleteHostsAndGroups, { hosts: [inner], groups: [top] });
-  assert.deepEqual(LocalStorage.getMetHostKeys(), {});
   assert.deepEqual([places(), getState().entities.groups], [["loose"], []]);
   assert.deepEqual(actions.find(entitiesRemoved.match)?.payload.entitiesLocalPath, [
     "group/1",

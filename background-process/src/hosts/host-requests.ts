@@ -12,7 +12,6 @@ import {
   saveHostWithGroup,
 } from "#shared/actions/entities.ts";
 import { serveRequests, type Workflow } from "#shared/actions/requests.ts";
-import { forgetHostKeys } from "#shared/connecting/met-host-keys.ts";
 import { SafeToLogError } from "#shared/errors.ts";
 import { logger } from "#shared/logger/logger.ts";
 import { sameCloudSettings } from "#shared/records/cloud-config.ts";
@@ -98,7 +97,6 @@ export function* serveHostRequests(store: Store): Workflow {
 
   yield* serveRecordRequests(store, deleteHostsAndGroups, function* (chosen): Workflow {
     const { hosts, groups } = yield* call(() => removeHostsAndGroups(store, chosen));
-    forgetHostKeys(hosts);
     for (const group of groups) if (group.cloud_config) yield* put(removeFailedGroupSyncWithCloud(group));
     for (const group of chosen.groups) yield* put(groupDeleted(group));
     for (const host of chosen.hosts) yield* put(hostDeleted(host));

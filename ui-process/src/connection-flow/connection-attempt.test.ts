@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { Connection } from "#shared/connecting/connection.ts";
-import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { Host } from "#shared/records/host.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { ConnectionAttempt } from "./connection-attempt.ts";
+import { rememberLoginPlaces } from "./login-places.ts";
 import { type Credentials, withCredentials } from "./with-credentials.ts";
 
 test("starting over connects to the edited host, and so does every later attempt", async (t) => {
@@ -234,33 +234,30 @@ test("the log comes up while a server waits for its user, and makes way for the 
   assert.equal(attempt.state.get().isShowLogs, true, "the user has opened it");
 });
 
-test("whoever accepts a server's new key in one tab is not asked in the others", async (t) => {
+test("nothing is dialled at a place where the user has not logged in before until they agree", async (t) => {
   useTestEnvironment(t);
-  const host = new Host({ id: 1, local_id: 1, address: "web", is_shared: true, encrypted_with: 7 });
   const initial = rootReducer(undefined, { type: "" });
-  const state = { ...initial, entities: { ...initial.entities, hosts: [host] } };
-  const store = { getState: () => state, dispatch: (action: unknown) => action, subscribe: () => () => {} };
-  rememberHostKey(host, "ssh-ed25519 AAAA");
-  const asked = Promise.withResolvers<void>();
-  const answers: boolean[] = [];
+  const host = new Host({ id: 30, local_id: 30, address: "web", is_shared: true, encrypted_with: 7 });
+  let saved = host;
+  const store = {
+    getState: () => ({ ...initial, entities: { ...initial.entities, hosts: [saved] } }),
+    dispatch: (action: unknown) => action,
+  };
+  const dialled: string[] = [];
   const attempt = new ConnectionAttempt({
     connection: new Connection({ protocol: "ssh", host }),
-    connector: ({ delegate }) =>
-      delegate.hostVerifier(
-        { host: "web", port: 22 },
-        "mismatch",
-        "",
-        "ssh-ed25519 BBBB",
-        "ED25519",
-        (isAccepted) => answers.push(isAccepted),
-      ),
+    connector: (given) => dialled.push(given.host.address),
     store: store as never,
+    // As for files, port forwardings and the export of a key.
     disableLocalSteps: true,
-    onQuestion: () => asked.resolve(),
   });
   await attempt.connect();
-  await asked.promise;
-  await setImmediate();
-  rememberHostKey(host, "ssh-ed25519 BBBB");
-  assert.deepEqual(answers, [true]);
+  attempt.succeed();
+  saved = host.clone({ address: "elsewhere" });
+  await attempt.reconnect();
+  assert.equal(attempt.state.get().flow.question?.name, "movedHosts");
+  assert.deepEqual(dialled, ["web"]);
+  rememberLoginPlaces(attempt.activeConnection);
+  await attempt.connect(attempt.activeConnection);
+  assert.deepEqual(dialled, ["web", "elsewhere"]);
 });

@@ -5,9 +5,7 @@ import type { ConnectionDelegate, ConnectionFailure } from "#shared/connecting/c
 import { LOG_SEVERITY_MARKS } from "#shared/connecting/connection-logger.ts";
 import { HOST_CHAIN_DELAY_MS, STEP_DELAY_MS } from "#shared/connecting/constants.ts";
 import { updateHostKeyloomContext } from "#shared/connecting/keyloom-contexts.ts";
-import { findDoubts } from "#shared/connecting/met-host-keys.ts";
 import { getNecessaryConnectionStep } from "#shared/connecting/necessary-step.ts";
-import { deviceSettings } from "#shared/device-settings/device-settings.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
 import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
@@ -39,6 +37,7 @@ import {
   startHop,
 } from "./flow-steps.ts";
 import { initConnectionSteps } from "./flow-steps-state.ts";
+import { findMovedHosts, rememberLoginPlaces } from "./login-places.ts";
 import { PendingSaves } from "./pending-saves.ts";
 import { prepareAttempt } from "./prepare-attempt.ts";
 import type { NewQuestion, Question } from "./questions.tsx";
@@ -100,6 +99,8 @@ export class ConnectionAttempt {
   #unanswered: Connection;
   /** The saved host to which those answers belong. */
   #savedHost: Host;
+  /** The connection as it was dialled, without a password that the user has typed since. */
+  #dialled: Connection;
   readonly state: ViewState<AttemptState>;
   /** Counts the attempts, so that pending work of an earlier one is ignored. */
   #round = 0;
@@ -116,6 +117,7 @@ export class ConnectionAttempt {
     this.#init = init;
     const { connection, isExpected = true } = init;
     this.#unanswered = connection;
+    this.#dialled = connection;
     this.#savedHost = connection.host;
     this.#isExpected = isExpected;
     this.state = new ViewState({ connection, flow: initialFlow, logs: [], hops: [], isShowLogs: false });
@@ -150,14 +152,16 @@ export class ConnectionAttempt {
     const { store, connector, disableLocalSteps, prepare = prepareAttempt } = this.#init;
     const prepared = prepare(store.getState(), given, { shouldPreserveKeyloomContext });
     const missing = getNecessaryConnectionStep(prepared, { disableLocalSteps });
-    if (missing) {
+    const movedHosts = findMovedHosts(prepared);
+    if (missing || movedHosts.length > 0) {
       this.state.change({ connection: prepared });
-      return this.#ask({ name: missing, data: {} });
+      return this.#ask(missing ? { name: missing, data: {} } : { name: "movedHosts", data: { movedHosts } });
     }
     const connection = prepared.clone({
       abortController: new AbortController(),
       delegate: this.#createDelegate(),
     });
+    this.#dialled = connection;
     this.state.change({ connection });
     if (this.state.get().flow.question) this.#continue();
     const round = this.#round;
@@ -197,6 +201,7 @@ export class ConnectionAttempt {
 
   /** The session is open, so the user's answers were right: the next attempt uses them, too. */
   readonly succeed = (): void => {
+    rememberLoginPlaces(this.#dialled);
     this.#unanswered = this.state.get().connection;
     this.state.change({ flow: finishFlow(this.state.get().flow) });
   };
@@ -405,18 +410,10 @@ export class ConnectionAttempt {
   #acceptOnceRecorded(question: HostKeyQuestion, host: Host): void {
     const { store } = this.#init;
     const asked = this.state.get().flow.question?.id;
-    const isInDoubt = () => findDoubts(host)(question.pubKey);
-    const wasInDoubt = question.checkResult === "mismatch" && isInDoubt();
-    const look = () => {
-      if (this.state.get().flow.question?.id !== asked) {
-        for (const stop of stops) stop();
-        return;
-      }
-      const isRecorded = isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()));
-      // The user's login has met the key meanwhile, which they must have accepted for that.
-      if (isRecorded || (wasInDoubt && !isInDoubt())) question.callback(true);
-    };
-    const stops = [store.subscribe(look), deviceSettings.onChange(look)];
+    const stop = store.subscribe(() => {
+      if (this.state.get().flow.question?.id !== asked) return stop();
+      if (isKeyRecorded(question, host, sshKnownHostsSelector(store.getState()))) question.callback(true);
+    });
   }
 
   #ask(question: NewQuestion): void {

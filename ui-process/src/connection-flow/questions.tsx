@@ -4,6 +4,7 @@ import {
   mdiKeyboard,
   mdiKeyVariant,
   mdiLock,
+  mdiMapMarker,
   mdiPowerPlug,
   mdiSerialPort,
   mdiShieldKey,
@@ -21,6 +22,7 @@ import { HostKeyStep } from "./pages/host-key-step.tsx";
 import { IdentityStep } from "./pages/identity-step.tsx";
 import { KeyChoiceStep } from "./pages/key-choice-step.tsx";
 import { KeyboardInteractiveStep } from "./pages/keyboard-interactive-step.tsx";
+import { MovedHostsStep } from "./pages/moved-hosts-step.tsx";
 import {
   KeyloomConnectionStep,
   MultiKeySunsetPage,
@@ -66,6 +68,7 @@ const questions = {
   }),
   serialOptions: entry({ Page: SerialOptionsStep, icon: stepGlyph(mdiSerialPort), text: "Set up port" }),
   multikeySunsetNotice: entry({ Page: MultiKeySunsetPage, icon: KeyGlyph, text: "Read notice" }),
+  movedHosts: entry({ Page: MovedHostsStep, icon: stepGlyph(mdiMapMarker), text: "Verify address" }),
   identity: entry({
     Page: IdentityStep,
     icon: stepGlyph(mdiAccount),

@@ -1,5 +1,5 @@
 import type { Action } from "#shared/actions/create-action.ts";
-import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
+import { addKnownHost } from "#shared/actions/entities.ts";
 import type { Connection } from "#shared/connecting/connection.ts";
 import type { HostKeyCheckResult, ServerAddress } from "#shared/connecting/connection-delegate.ts";
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
@@ -34,12 +34,8 @@ export function isKeyRecorded(
 ): boolean {
   const name = KnownHost.buildHostName(config.host, config.port);
   return knownHostsFor(host, knownHosts).some(
-    ({ hostnames, key, marker, isShared, isDoubted }) =>
-      hostnames === name &&
-      key === pubKey &&
-      !marker &&
-      !isDoubted &&
-      (checkResult === "notfound" || !isShared),
+    ({ hostnames, key, marker, isShared }) =>
+      hostnames === name && key === pubKey && !marker && (checkResult === "notfound" || !isShared),
   );
 }
 
@@ -66,35 +62,4 @@ export function settleHostKey(
   }
   callback(false);
   return "refused";
-}
-
-/** What the user can do to accept a key. */
-export function waysToAccept(
-  { config, pubKey, callback }: HostKeyQuestion,
-  { connection, knownHosts, canEditHost, dispatch }: Context,
-) {
-  const { host, port } = config;
-  const name = KnownHost.buildHostName(host, port);
-  const known = knownHostsFor(connection.host, knownHosts);
-  const trustOnce = () => callback(true);
-  // The vault names this key beside others, as for several servers behind one address, and needs no further record of it.
-  const isInVault = known.some(
-    ({ hostnames, key, marker, isDoubted }) => hostnames === name && key === pubKey && !marker && isDoubted,
-  );
-  // Where the user's own known hosts name the server, or may do so in a way that is not read here, they need the key, too.
-  const mayOutweighVault = known.some(
-    ({ hostnames, isShared }) => !isShared && (hostnames === name || /[|*?!,]/.test(hostnames)),
-  );
-  if (isInVault && !mayOutweighVault)
-    return { canReplace: false, replace: trustOnce, add: trustOnce, trustOnce };
-  const record = (action: typeof addKnownHost | typeof replaceKnownHost) => () => {
-    callback(true);
-    dispatch(action(KnownHost.createFromConnection({ host, port, pubKey, canEditHost }, connection)));
-  };
-  return {
-    canReplace: canEditHost && !isInVault && known.some(({ hostnames }) => hostnames === name),
-    replace: record(replaceKnownHost),
-    add: record(addKnownHost),
-    trustOnce,
-  };
 }

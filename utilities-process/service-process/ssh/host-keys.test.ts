@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import ssh2 from "ssh2";
 import type { Init } from "#shared/records/base-entity.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
@@ -92,93 +92,6 @@ test("asks about a host key unless it is the known one, and never takes a revoke
     assert.deepEqual(questions, question ? [question] : [], label);
     assert.equal(ends.length, 1, label);
     assert.match(ends[0]!, end, label);
-  }
-});
-
-/** A server that lets everybody in. */
-async function startOpenServer(t: TestContext) {
-  const hostKey = makeSshKey(t, "ed25519");
-  const open = { port: 0, key: hostKey.publicKey.split(" ").slice(0, 2).join(" "), logins: 0 };
-  const server = new ssh2.Server({ hostKeys: [hostKey.privateKey] }, (client) => {
-    client
-      .on("error", () => {})
-      .on("authentication", (attempt) =>
-        attempt.method === "none" ? attempt.reject(["password", "publickey"]) : attempt.accept(),
-      )
-      .on("ready", () => void open.logins++)
-      .on("session", (accept) => accept().on("exec", (_, refuse) => refuse()));
-  }).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  t.after(() => server.close());
-  open.port = (server.address() as AddressInfo).port;
-  return open;
-}
-
-test("a vault alone vouches for no other key than the one that the user's own login has met", async (t) => {
-  const provider = makeSshProvider(t);
-  const [web, other] = [await startOpenServer(t), await startOpenServer(t)];
-  const team = { is_shared: true, encrypted_with: 7 };
-  const sshKnownHosts = [web, other].map(
-    ({ port, key }) => new KnownHost({ hostnames: `[127.0.0.1]:${port}`, key, ...team }),
-  );
-  const own = { identity: { username: "ada", password: "her own" } };
-  const vaults = { identity: { username: "ada", password: "the vault's", ...team } };
-  const ownKey = {
-    identity: { username: "ada", ssh_key: { private_key: makeSshKey(t, "ed25519").privateKey } },
-  };
-  const steps: [
-    label: string,
-    server: typeof web,
-    login: object,
-    isAsked: boolean,
-    answer?: boolean,
-    ids?: { host: number; settings: number; groupSettings?: number },
-  ][] = [
-    ["the first log-in", web, own, false],
-    ["a host that leads elsewhere", other, own, true, false],
-    ["the vault's password there", other, vaults, false],
-    ["a key there", other, ownKey, false],
-    ["a key that the server may use", other, { ...ownKey, agent_forwarding: true }, true, false],
-    ["the own password after all that", other, own, true, false],
-    ["another host", other, own, false, true, { host: 2, settings: 2 }],
-    ["that one with the first one's login", other, own, true, false, { host: 2, settings: 1 }],
-    ["the first one with that one's settings", other, own, true, false, { host: 1, settings: 2 }],
-    [
-      "another in a group with that login",
-      other,
-      own,
-      true,
-      false,
-      { host: 3, settings: 3, groupSettings: 1 },
-    ],
-    ["a server that was set up anew", other, own, true],
-    ["its next log-in", other, own, false],
-    ["the former server", web, own, false],
-  ];
-  let local_id = 0;
-  for (const [label, server, login, isAsked, answer = true, ids = { host: 1, settings: 1 }] of steps) {
-    const { logins } = server;
-    const questions: string[] = [];
-    // A host that a colleague takes away and brings back has other local ids.
-    const record = { ...team, address: "127.0.0.1", os_name: "linux", id: ids.host, local_id: ++local_id };
-    const ssh_config = { ...team, port: server.port, id: ids.settings, local_id };
-    const settings = ids.groupSettings
-      ? { ssh_config, group: { ssh_config: { id: ids.groupSettings, ...login } } }
-      : { ssh_config: { ...ssh_config, ...login } };
-    const { connection } = testConnection(
-      t,
-      { ...record, ...settings } as never,
-      {
-        hostVerifier(_server, result, _hash, _key, _type, accept) {
-          questions.push(result);
-          accept(answer);
-        },
-      },
-      { sshKnownHosts },
-    );
-    await provider.exec(connection, "true").catch(() => {});
-    assert.deepEqual(questions, isAsked ? ["mismatch"] : [], label);
-    assert.equal(server.logins - logins, answer ? 1 : 0, label);
   }
 });
 

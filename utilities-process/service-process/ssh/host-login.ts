@@ -17,7 +17,6 @@ import {
 import { type KeyEntry, selectKeys } from "#shared/connecting/key-selection.ts";
 import { createKeySelectionFlow, type KeySelectionFlow } from "#shared/connecting/key-selection-flow.ts";
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
-import { rememberHostKey } from "#shared/connecting/met-host-keys.ts";
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import type { ExecResult, ShellType } from "#shared/connecting/service-provider.ts";
 import type { Dispose } from "#shared/dispose.ts";
@@ -279,8 +278,7 @@ export class HostLogin {
         if (os) this.#reportOs(os);
       },
       userAwaitedCallback: (hasNotes) => delegate.onUserAwaited(hasNotes),
-      connectCallback: ({ text }) => {
-        rememberHostKey(host, text);
+      connectCallback: () => {
         this.#agentKey = flow.getSshKeyForCallback(answers.currentKey);
         flow.handleConnected(answers.currentKey, host);
         delegate.onAnswersJudged("logged in");

@@ -1,16 +1,17 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
+import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
+import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
-import type { ButtonProps } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { Typography } from "../../kit/text/typography.tsx";
 import { useContinueKey } from "../controls/use-continue-key.ts";
 import type { FlowPageProps } from "../page-props.ts";
-import { type HostKeyQuestion, waysToAccept } from "../settle-host-key.ts";
-import { ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
+import type { HostKeyQuestion } from "../settle-host-key.ts";
+import { AcceptButton, ActionBar, CloseButton, FlowButton, FlowPageLayout } from "./page-layout.tsx";
 
 const useStyles = defineStyles()({
   fingerprint: {
@@ -31,13 +32,23 @@ export function HostKeyStep(props: HostKeyStepProps) {
   return props.checkResult === "notfound" ? <NewKeyPage {...props} /> : null;
 }
 
-function useAnswers(props: HostKeyStepProps) {
-  const { callback, connection, onClose } = props;
+function useAnswers({ config, pubKey, callback, connection, onClose }: HostKeyStepProps) {
   const dispatch = useDispatch();
+  const { host: address, port } = config;
   const canEditHost = useSelector((state: RootState) => canEditVaultDataSelector(state, connection.host));
-  const knownHosts = useSelector(sshKnownHostsSelector);
+  const isKnown = knownHostsFor(connection.host, useSelector(sshKnownHostsSelector)).some(
+    ({ hostnames }) => hostnames === KnownHost.buildHostName(address, port),
+  );
+  const record = (action: typeof addKnownHost | typeof replaceKnownHost) => () => {
+    callback(true);
+    const server = { host: address, port, pubKey, canEditHost };
+    dispatch(action(KnownHost.createFromConnection(server, connection)));
+  };
   return {
-    ...waysToAccept(props, { connection, knownHosts, canEditHost, dispatch }),
+    canReplace: canEditHost && isKnown,
+    replace: record(replaceKnownHost),
+    add: record(addKnownHost),
+    trustOnce: () => callback(true),
     refuse: () => {
       callback(false);
       onClose();
@@ -74,30 +85,6 @@ function ChangedKeyPage(props: HostKeyStepProps) {
         }
       />
     </FlowPageLayout>
-  );
-}
-
-/** Ignores a mouse that has not moved to it: the page may come up under a click that is meant for something else. */
-function AcceptButton({
-  onClick,
-  ...props
-}: Pick<ButtonProps, "color" | "children"> & { onClick: () => void }) {
-  const hasMovedHere = useRef(false);
-  return (
-    <FlowButton
-      {...props}
-      onPointerMove={({ movementX, movementY }) => {
-        hasMovedHere.current ||= movementX !== 0 || movementY !== 0;
-      }}
-      // It must not get the focus either, or the next Enter would press it.
-      onMouseDown={(event) => {
-        if (!hasMovedHere.current) event.preventDefault();
-      }}
-      onClick={({ nativeEvent }) => {
-        const isByMouse = (nativeEvent as PointerEvent).pointerType === "mouse";
-        if (!isByMouse || hasMovedHere.current) onClick();
-      }}
-    />
   );
 }
 

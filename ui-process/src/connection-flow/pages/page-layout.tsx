@@ -1,4 +1,4 @@
-import type { FormEvent, ReactNode } from "react";
+import { type FormEvent, type ReactNode, useRef } from "react";
 import { Button, type ButtonProps } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { CircularProgress } from "../../kit/layout/circular-progress.tsx";
@@ -90,6 +90,30 @@ export function ActionBar({ left, right }: { left?: ReactNode; right?: ReactNode
 /** A button of a page, as large as there is room for. */
 export function FlowButton(props: ButtonProps) {
   return <Button size={useIsCompactFlow() ? "small" : "large"} {...props} />;
+}
+
+/** Ignores a mouse that has not moved to it: the page may come up under a click that is meant for something else. */
+export function AcceptButton({
+  onClick,
+  ...props
+}: Pick<ButtonProps, "color" | "children"> & { onClick: () => void }) {
+  const hasMovedHere = useRef(false);
+  return (
+    <FlowButton
+      {...props}
+      onPointerMove={({ movementX, movementY }) => {
+        hasMovedHere.current ||= movementX !== 0 || movementY !== 0;
+      }}
+      // It must not get the focus either, or the next Enter would press it.
+      onMouseDown={(event) => {
+        if (!hasMovedHere.current) event.preventDefault();
+      }}
+      onClick={({ nativeEvent }) => {
+        const isByMouse = (nativeEvent as PointerEvent).pointerType === "mouse";
+        if (!isByMouse || hasMovedHere.current) onClick();
+      }}
+    />
+  );
 }
 
 export function CloseButton({ onClose }: { onClose: () => void }) {
