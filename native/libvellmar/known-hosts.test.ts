@@ -10,11 +10,10 @@ import { pack } from "./wire-format.ts";
 const key = pack("ssh-ed25519", "the key of the server");
 const otherKey = pack("ssh-ed25519", "another key");
 const keyText = (bytes: Buffer) => `ssh-ed25519 ${bytes.toString("base64")}`;
-const line = (hostnames: string, { marker = "", bytes = key, isShared = false } = {}): KnownHostLine => ({
+const line = (hostnames: string, { marker = "", bytes = key } = {}): KnownHostLine => ({
   marker,
   hostnames,
   key: keyText(bytes),
-  isShared,
 });
 
 test("reads known hosts as OpenSSH does", () => {
@@ -43,25 +42,6 @@ test("reads known hosts as OpenSSH does", () => {
       "notfound",
     ],
     ["an authority's key", [line("*", { marker: "@cert-authority" })], "host.example", "notfound"],
-    ["a shared line alone", [line("*", { isShared: true })], "host.example", "match"],
-    [
-      "a shared line against the user's own",
-      [line("*", { isShared: true }), line("host.example", { bytes: otherKey })],
-      "host.example",
-      "mismatch",
-    ],
-    [
-      "the user's own line against a shared one",
-      [line("*", { isShared: true, bytes: otherKey }), line("host.example")],
-      "host.example",
-      "match",
-    ],
-    [
-      "a key that a shared line revokes",
-      [line("*", { isShared: true, marker: "@revoked" }), line("host.example")],
-      "host.example",
-      "failure",
-    ],
     ["stars without end", [line(`${"*a".repeat(5000)}b`)], "a".repeat(5000), "notfound"],
   ];
   for (const [label, lines, name, answer] of cases) {

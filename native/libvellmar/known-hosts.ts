@@ -7,8 +7,6 @@ export interface KnownHostLine {
   hostnames: string;
   /** Type and base64. */
   key: string;
-  /** Set for a line that others can write. It counts only for a host that none of the user's own lines names. */
-  isShared?: boolean;
 }
 
 /** A server's key as it is shown to the user. */
@@ -29,14 +27,16 @@ export function checkHostKey(lines: readonly KnownHostLine[], name: string, key:
   const entries = linesFor(lines, name);
   const isSame = (line: KnownHostLine) => keyBytes(line).equals(key);
   if (entries.some((line) => isRevoked(line) && isSame(line))) return "failure";
-  const known = trusted(entries);
+  const known = entries.filter((line) => !isRevoked(line));
   if (known.some(isSame)) return "match";
   return known.length > 0 ? "mismatch" : "notfound";
 }
 
 /** The types of a host's known keys. Unless the server sends one of these, its key appears to have changed. */
 export function knownKeyTypes(lines: readonly KnownHostLine[], name: string): string[] {
-  return trusted(linesFor(lines, name)).map((line) => line.key.trim().split(/\s+/)[0]!);
+  return linesFor(lines, name)
+    .filter((line) => !isRevoked(line))
+    .map((line) => line.key.trim().split(/\s+/)[0]!);
 }
 
 export function describeHostKey(key: Buffer): HostKey {
@@ -51,12 +51,6 @@ export function describeHostKey(key: Buffer): HostKey {
 
 function linesFor(lines: readonly KnownHostLine[], name: string): KnownHostLine[] {
   return lines.filter((line) => !line.marker.includes("cert-authority") && matches(line.hostnames, name));
-}
-
-function trusted(entries: readonly KnownHostLine[]): KnownHostLine[] {
-  const known = entries.filter((line) => !isRevoked(line));
-  const own = known.filter(({ isShared }) => !isShared);
-  return own.length > 0 ? own : known;
 }
 
 const isRevoked = (line: KnownHostLine) => line.marker.includes("revoked");

@@ -6,7 +6,7 @@ import { PERSONAL_VAULT_TARGET_STATE, type VaultConfig } from "#shared/records/v
 import { startRecordRequests } from "../records/test-requests.ts";
 import { serveKnownHostRequests } from "./known-host-requests.ts";
 
-test("a key accepted for a team's host becomes the user's own only where they know the server themselves", async (t) => {
+test("a key accepted for a team's host replaces no key that the user knows for it themselves", async (t) => {
   const { store, dispatch } = await startRecordRequests(t, serveKnownHostRequests);
   const inTeam = { is_shared: true, encrypted_with: 7 };
   const known = (hostnames: string, key: string, vault: VaultConfig = inTeam) =>
@@ -27,8 +27,7 @@ test("a key accepted for a team's host becomes the user's own only where they kn
   dispatch(replaceKnownHost(known("db", "bmV3")));
   dispatch(addKnownHost(known("web", "bmV3ZXI=")));
   assert.deepEqual(keys(), [
-    "own web ssh-ed25519 bmV3",
-    "own web ssh-ed25519 bmV3ZXI=",
+    "own web ssh-ed25519 b2xk",
     "team db ssh-ed25519 bmV3",
     "team web ssh-ed25519 bmV3",
     "team web ssh-ed25519 bmV3ZXI=",

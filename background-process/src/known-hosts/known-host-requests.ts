@@ -1,5 +1,4 @@
 import { call, put, select, takeEvery } from "typed-redux-saga";
-import { checkHostKey } from "#native/libvellmar/known-hosts.ts";
 import {
   addKnownHost,
   deleteKnownHosts,
@@ -12,7 +11,7 @@ import { type KnownHostsEntry, knownHostOfEntry } from "#shared/known-hosts-file
 import { logger } from "#shared/logger/logger.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
 import { knownHostSlot } from "#shared/records/known-host-names.ts";
-import { PERSONAL_VAULT_TARGET_STATE, sameVault } from "#shared/records/vault.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { editableVaultsSelector } from "#shared/state/vaults.ts";
 import { canDelete } from "#shared/vaults/permissions.ts";
 import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
@@ -72,31 +71,21 @@ function* save(store: Store, fields: KnownHostFields, { replaces = false } = {})
   }
 }
 
-async function saveKnownHost(store: Store, accepted: KnownHost, replaces: boolean): Promise<void> {
+async function saveKnownHost(store: Store, knownHost: KnownHost, replaces: boolean): Promise<void> {
   const { knownHostsRepository: repository, database } = store;
-  const all = repository.getAll().map((stored) => new KnownHost(stored));
   // A revoked key stays revoked when the user accepts another one for its host.
-  const isFormerOf = (knownHost: KnownHost) => (stored: KnownHost) =>
+  const isFormer = (stored: KnownHost) =>
     stored.marker === knownHost.marker &&
     stored.hostnames === knownHost.hostnames &&
     sameVault(stored, knownHost) &&
     stored.local_id !== knownHost.local_id;
+  const all = repository.getAll().map((stored) => new KnownHost(stored));
+  const same = all.find((stored) => isFormer(stored) && stored.isEqual(knownHost));
+  // Two connections to one new host ask twice, and the user accepts the same key twice.
+  if (same) knownHost.local_id = same.local_id;
   // Save the new key first, in one transaction with the removal, so that the host is never left without a key.
   database.transaction(() => {
-    for (const knownHost of [accepted, ...ownCopyOf(accepted, all)]) {
-      const same = all.find((stored) => isFormerOf(knownHost)(stored) && stored.isEqual(knownHost));
-      // Two connections to one new host ask twice, and the user accepts the same key twice.
-      if (same) knownHost.local_id = same.local_id;
-      repository.save(knownHost);
-      if (replaces) repository.deleteMany(all.filter(isFormerOf(knownHost)));
-    }
+    repository.save(knownHost);
+    if (replaces) repository.deleteMany(all.filter(isFormer));
   });
-}
-
-/** The user's own known hosts outweigh a vault's: where they name the server too, they need the accepted key as well. */
-function ownCopyOf(accepted: KnownHost, all: readonly KnownHost[]): KnownHost[] {
-  const key = Buffer.from(accepted.key.split(" ")[1] ?? "", "base64");
-  if (insidePersonalVault(accepted)) return [];
-  if (checkHostKey(all.filter(insidePersonalVault), accepted.hostnames, key) !== "mismatch") return [];
-  return [new KnownHost({ ...accepted, ...PERSONAL_VAULT_TARGET_STATE, local_id: null, id: null })];
 }

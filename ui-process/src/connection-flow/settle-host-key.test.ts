@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Connection } from "#shared/connecting/connection.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
-import { Host } from "#shared/records/host.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { type HostKeyQuestion, isKeyRecorded, settleHostKey } from "./settle-host-key.ts";
@@ -34,20 +33,17 @@ test("a record settles a question about the same key and address, in a vault whe
   const hostnames = "[web]:2222";
   const key = "ssh-ed25519 AAAA";
   const team = { is_shared: true, encrypted_with: 7 };
-  const cases: [checkResult: "notfound" | "mismatch", record: Partial<KnownHost>, isSettled: boolean][] = [
-    ["notfound", { hostnames, key }, true],
-    ["mismatch", { hostnames, key }, true],
-    ["notfound", { hostnames, key, ...team }, true],
-    ["mismatch", { hostnames, key, ...team }, false],
-    ["notfound", { hostnames, key, is_shared: true, encrypted_with: 8 }, false],
-    ["notfound", { hostnames, key: "ssh-ed25519 BBBB" }, false],
-    ["notfound", { hostnames: "web", key }, false],
-    ["notfound", { hostnames, key, marker: "@revoked" }, false],
+  const cases: [record: Partial<KnownHost>, isSettled: boolean][] = [
+    [{ hostnames, key }, true],
+    [{ hostnames, key, ...team }, true],
+    [{ hostnames, key, is_shared: true, encrypted_with: 8 }, false],
+    [{ hostnames, key: "ssh-ed25519 BBBB" }, false],
+    [{ hostnames: "web", key }, false],
+    [{ hostnames, key, marker: "@revoked" }, false],
   ];
-  for (const [checkResult, record, isSettled] of cases) {
+  for (const [record, isSettled] of cases) {
     const server = { config: { host: "web", port: 2222 }, fingerprint: "", keyType: "ssh-ed25519" };
-    const question = { ...server, checkResult, pubKey: key, callback() {} };
-    const isRecorded = isKeyRecorded(question, new Host(team), [new KnownHost(record)]);
-    assert.equal(isRecorded, isSettled, JSON.stringify([checkResult, record]));
+    const question = { ...server, checkResult: "notfound", pubKey: key, callback() {} } as const;
+    assert.equal(isKeyRecorded(question, team, [new KnownHost(record)]), isSettled, JSON.stringify(record));
   }
 });

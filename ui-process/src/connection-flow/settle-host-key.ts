@@ -4,8 +4,8 @@ import type { Connection } from "#shared/connecting/connection.ts";
 import type { HostKeyCheckResult, ServerAddress } from "#shared/connecting/connection-delegate.ts";
 import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
-import type { Host } from "#shared/records/host.ts";
 import { KnownHost, type KnownHostFields } from "#shared/records/known-host.ts";
+import type { Placed } from "#shared/vaults/vault-record.ts";
 
 export interface HostKeyQuestion {
   config: ServerAddress;
@@ -23,19 +23,15 @@ interface Context {
   dispatch: (action: Action) => unknown;
 }
 
-/**
- * Whether the user has accepted this key for this server since it was checked, for example in another tab. Where one of
- * their own known hosts names the server, a record in a shared vault does not count.
- */
+/** Whether the key has been accepted for this server since it was checked, for example in another tab. */
 export function isKeyRecorded(
-  { config, checkResult, pubKey }: HostKeyQuestion,
-  host: Host,
+  { config, pubKey }: HostKeyQuestion,
+  host: Placed,
   knownHosts: readonly KnownHostFields[],
 ): boolean {
   const name = KnownHost.buildHostName(config.host, config.port);
   return knownHostsFor(host, knownHosts).some(
-    ({ hostnames, key, marker, isShared }) =>
-      hostnames === name && key === pubKey && !marker && (checkResult === "notfound" || !isShared),
+    ({ hostnames, key, marker }) => hostnames === name && key === pubKey && !marker,
   );
 }
 

@@ -62,12 +62,12 @@ test("asks about a host key unless it is the known one, and never takes a revoke
       inTeam,
     ],
     [
-      "a host of that vault for which the user knows another key",
+      "a host of that vault that was rebuilt, and whose new key a colleague has accepted",
       [
         { hostnames, key: sshd.hostKey, ...inTeam },
         { hostnames, key: otherKey },
       ],
-      "mismatch ED25519",
+      undefined,
       /^disconnected$/,
       inTeam,
     ],

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { addKnownHost, replaceKnownHost } from "#shared/actions/entities.ts";
-import { knownHostsFor } from "#shared/connecting/known-hosts-for.ts";
 import { KnownHost } from "#shared/records/known-host.ts";
+import { sameVault } from "#shared/records/vault.ts";
 import { sshKnownHostsSelector } from "#shared/state/entity-selectors.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
@@ -36,8 +36,9 @@ function useAnswers({ config, pubKey, callback, connection, onClose }: HostKeySt
   const dispatch = useDispatch();
   const { host: address, port } = config;
   const canEditHost = useSelector((state: RootState) => canEditVaultDataSelector(state, connection.host));
-  const isKnown = knownHostsFor(connection.host, useSelector(sshKnownHostsSelector)).some(
-    ({ hostnames }) => hostnames === KnownHost.buildHostName(address, port),
+  const isKnown = useSelector(sshKnownHostsSelector).some(
+    (known) =>
+      known.hostnames === KnownHost.buildHostName(address, port) && sameVault(known, connection.host),
   );
   const record = (action: typeof addKnownHost | typeof replaceKnownHost) => () => {
     callback(true);
