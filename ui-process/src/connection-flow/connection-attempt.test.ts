@@ -256,6 +256,7 @@ test("nothing is dialled at a place where the user has not logged in before unti
   saved = host.clone({ address: "elsewhere" });
   await attempt.reconnect();
   assert.equal(attempt.state.get().flow.question?.name, "movedHosts");
+  assert.ok(attempt.state.get().surprisedAt, "no key that is typed for the shell answers");
   assert.deepEqual(dialled, ["web"]);
   rememberLoginPlaces(attempt.activeConnection);
   await attempt.connect(attempt.activeConnection);

@@ -155,7 +155,10 @@ export class ConnectionAttempt {
     const movedHosts = findMovedHosts(prepared);
     if (missing || movedHosts.length > 0) {
       this.state.change({ connection: prepared });
-      return this.#ask(missing ? { name: missing, data: {} } : { name: "movedHosts", data: { movedHosts } });
+      if (missing) return this.#ask({ name: missing, data: {} });
+      // Whoever has opened or reconnected the terminal types for the shell by now.
+      this.#isExpected = false;
+      return this.#ask({ name: "movedHosts", data: { movedHosts } });
     }
     const connection = prepared.clone({
       abortController: new AbortController(),
