@@ -17,6 +17,7 @@ import {
 } from "#shared/records/vault.ts";
 import { type CollectionName, relationsInto } from "./collections.ts";
 import { type ConfigKey, findLoginLink, findOwner, findPlacedLink } from "./login-links.ts";
+import { noteOriginal } from "./pending-edit.ts";
 import type { RecordReader } from "./record-reader.ts";
 import type { Reference } from "./reference.ts";
 import { findTarget, findUsers } from "./relations-in-force.ts";
@@ -187,7 +188,7 @@ export class RecordRelations {
     });
     const copy = identity.clone().prepareForDuplicate();
     this.#repositories.identitiesRepository.save(copy);
-    this.#noteReplaced("identities", copy, stored);
+    noteOriginal(this.#collections.identities.findById(copy)!, stored.attributes);
     this.#delete("identities", [stored]);
     for (const { key, config, mode } of settings) {
       config.identity = copy;
@@ -211,7 +212,7 @@ export class RecordRelations {
     const copy = key.clone();
     copy.prepareForDuplicate();
     this.setSshKey(copy);
-    this.#noteReplaced("ssh_keys", copy, stored);
+    noteOriginal(this.#collections.ssh_keys.findById(copy)!, stored.attributes);
     this.#delete("ssh_keys", [stored]);
     for (const identity of identities) {
       identity.ssh_key = copy;
@@ -355,11 +356,6 @@ export class RecordRelations {
       "identities",
       identities.filter((identity) => identity.attributes.is_visible !== true && !isUsed(identity)),
     );
-  }
-
-  #noteReplaced(name: "identities" | "ssh_keys", copy: Reference, { attributes: former }: SyncModel): void {
-    const collection = this.#collections[name];
-    collection.noteReplaced(collection.findById(copy)!, former);
   }
 
   #find(name: CollectionName, references: readonly Reference[]): SyncModel[] {

@@ -1,15 +1,15 @@
 import { invariant } from "#shared/invariant.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { SyncSetName } from "#shared/records/set-names.ts";
-import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { vaultKeyOf } from "#shared/records/vault.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
-import { findChanges, VAULT } from "./merge-edit.ts";
-import { drawMark, startEdit, toBase } from "./pending-edit.ts";
+import { VAULT } from "./merge-edit.ts";
+import { drawMark, startEdit, withEdit } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -116,26 +116,7 @@ export class SyncCollection extends RecordCollection {
   }
 
   protected override noteEdit(row: RowToWrite, former: StoredRow | undefined): RowToWrite {
-    if (row.status === "SYNCHRONIZED") return row;
-    const time = Date.now();
-    if (!former) return { ...row, edit: startEdit(), edited: { time } };
-    const edit = former.status === "SYNCHRONIZED" ? startEdit() : former.edit;
-    if (!edit) return row;
-    const wasPersonal = edit.wasPersonal || (!former.id && vaultKeyOf(former) === null);
-    // The service may have a new record in the form in which it was last sent.
-    const base = edit.base ?? (former.id ? former : this.unanswered.get(former.local_id));
-    if (!base) return { ...row, edit: { ...edit, wasPersonal }, edited: { time } };
-    const isMove = !sameVault(former, row as StoredRow);
-    // A copy that takes the place of an identity in another vault is nobody's choice of a login.
-    const changes = findChanges(this, former, row as StoredRow).filter(
-      (field) => !isMove || field !== "identity",
-    );
-    const times = Object.fromEntries(changes.map((field) => [field, time]));
-    const edited = withChanges(editTimesOf(former), time, times);
-    const next = { ...edit, wasPersonal, base: toBase(base) };
-    if (!isMove) return { ...row, edit: next, edited };
-    const move = drawMark();
-    return { ...row, edit: { ...next, moves: [...(edit.moves ?? []), move] }, edited: { ...edited, move } };
+    return withEdit(this, row, former);
   }
 
   /**
@@ -151,13 +132,6 @@ export class SyncCollection extends RecordCollection {
       const renewed = { ...edit, ...made, mark: drawMark() };
       this.write({ ...model.attributes, edit: renewed }, model, model.local_updated_at);
     }
-  }
-
-  /** For a new record that takes the place of a personal one which goes to another vault. */
-  noteReplaced(model: SyncModel, former: StoredRow): void {
-    const { edit } = model.attributes;
-    if (!edit || !(vaultKeyOf(former) === null || former.edit?.wasPersonal)) return;
-    this.write({ ...model.attributes, edit: { ...edit, wasPersonal: true } }, model, model.local_updated_at);
   }
 
   /** The changes that a push would send now, of all rows or of some. */

@@ -2,6 +2,7 @@ import { SafeToLogError } from "#shared/errors.ts";
 import { leaveGroup } from "#shared/records/leave-group.ts";
 import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
 import { collectionOf, findRow, readAgain } from "../../records/stored-records.ts";
+import { noteOriginal } from "../../storage/pending-edit.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
 import type { Reference } from "../../storage/reference.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
@@ -120,7 +121,7 @@ function noteStandIns(
   for (const [original, copy] of copies) {
     const collection = collectionOf(store, copy.entityName);
     const [model, former] = [collection.findById(copy), collection.findById(original)];
-    if (model && former && !graph.isSelected(original)) collection.noteReplaced(model, former.attributes);
+    if (model && former && !graph.isSelected(original)) noteOriginal(model, former.attributes);
   }
 }
 
