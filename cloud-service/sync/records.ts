@@ -107,9 +107,10 @@ export class Records {
 
   #answer(reach: Reach, since: number, mark?: AnswerMark, push?: RecordPush): JsonText {
     const answered = new Map<string, Answered>();
-    // A device knows of former losses: what it still has has come back since, in the state that the service has lost.
+    // After the service was put back, the device gets all records, but not once more the ids of those that were taken from it
+    // before: it has removed them. One that it still has was given back to it since, in the state that the service has lost.
     const changedSince = mark?.is_put_back ? 0 : since;
-    // What can be read comes last: it takes the place of a loss that lies before it.
+    // A record that was taken from the account and given back stands in both lists. Then it is there.
     for (const rows of [
       this.#lost(reach, since),
       this.#leftOut(reach, push),

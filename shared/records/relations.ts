@@ -96,7 +96,7 @@ const hostUsers: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOST_SNIPPETS, 
  * record uses only what lies there or in the user's personal vault: else whoever edits any vault of a user could have the
  * logins of all others sent to a machine of their own, also after they have lost every right to those.
  */
-export function isInForce(
+export function mayLeadTo(
   set: SyncSetName,
   relation: string,
   record: Partial<VaultConfig>,

@@ -15,9 +15,12 @@ export interface EditTimes {
 
 const OTHERS = "others";
 
+/** How far the time of one change can differ between devices: it travels as an age, and a slow line adds to that. */
+export const SAME_CHANGE_MS = 5000;
+
 /**
- * Of a record that an older version of the program has stored, only the time is known at which the service got it. One
- * that is not sent yet counts as changed now.
+ * Where the answer that brought the record broke off before it told the time, only the time is known at which the service
+ * got it. One that is not sent yet counts as changed now.
  */
 export const editTimesOf = ({ edited, updated_at }: StoredRow): EditTimes =>
   edited ?? { time: updated_at ? parseBackendTimeFormat(updated_at).getTime() : Date.now() };

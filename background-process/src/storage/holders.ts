@@ -13,7 +13,8 @@ import type { SyncModel } from "./sync-model.ts";
 export function findHolders(collections: Collections, model: SyncModel): SyncModel[] {
   const { name } = model.collection;
   const subject = subjectOf(collections, model);
-  if (subject) return isInForce(collections, model, subject) ? findHolders(collections, subject) : [];
+  if (subject)
+    return isStatementInForce(collections, model, subject) ? findHolders(collections, subject) : [];
   const above = model.attributes.is_visible ? undefined : partRelations[name];
   if (!above) return [model];
   return above.flatMap(([holder, relation]) =>
@@ -23,7 +24,7 @@ export function findHolders(collections: Collections, model: SyncModel): SyncMod
   );
 }
 
-function isInForce(collections: Collections, statement: SyncModel, subject: SyncModel): boolean {
+function isStatementInForce(collections: Collections, statement: SyncModel, subject: SyncModel): boolean {
   if (!identityUses.some(([links]) => links === statement.collection.name))
     return sameVault(statement.attributes, subject.attributes);
   const key = subject.collection.name === "ssh_configs" ? "ssh_config" : "telnet_config";

@@ -1,21 +1,19 @@
-import { deepEqual } from "#shared/deep-equal.ts";
 import { placeRelations } from "#shared/records/relations.ts";
-import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
-import { CryptoError } from "../encryption/crypto-error.ts";
+import { sameVault, type VaultConfig, vaultKeyOf } from "#shared/records/vault.ts";
 import { ownFields } from "./collections.ts";
+import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "./edit-times.ts";
+import { takeAlong } from "./follow-moves.ts";
+import { startEdit, toBase } from "./pending-edit.ts";
 import { type Reference, referencesIn } from "./reference.ts";
-import { counts, findTarget } from "./relations-in-force.ts";
-import { subjectOf } from "./statements.ts";
+import { isInForce } from "./relations-in-force.ts";
+import { haveSameTargets, haveSameValue, VAULT } from "./row-changes.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
-import type { StoredRow, SyncModel } from "./sync-model.ts";
-
-/** Settings and proxies that exist for one owner only. */
-const parts = new Set(["ssh_config", "telnet_config", "proxycommand"]);
+import type { StoredRow } from "./sync-model.ts";
 
 interface Versions {
   /** The record as the user has changed it. */
   ours: StoredRow;
-  /** What the user has changed. Without it, the later change of each field counts, whoever has made it. */
+  /** The state from which the user's edit began. Without it, the later change of each field counts, whoever has made it. */
   base: StoredRow | undefined;
   /** The record as others have changed it since. */
   theirs: StoredRow;
@@ -23,24 +21,51 @@ interface Versions {
   isOursLater(field: string): boolean;
 }
 
-/** Stands for the record's place among the fields. */
-export const VAULT = "is_shared";
-
-/** The fields and relations in which the two differ. */
-export function findChanges(collection: SyncCollection, former: StoredRow, row: StoredRow): string[] {
-  const fields = ownFields(collection.definition).filter(
-    (name) => !haveSameValue(collection, name, former, row),
-  );
-  const relations = collection.syncedRelations.map(([relation]) => relation);
-  return [
-    ...fields,
-    ...relations.filter((relation) => !haveSameTargets(former[relation], row[relation])),
-    ...(sameVault(former, row) ? [] : [VAULT]),
-  ];
+/**
+ * Lays the user's unsent edit over the record as the service has it now, for the next push. Where both have changed a field,
+ * the later change wins. Gives `theirs` itself if nothing is left to send. `theirMark` is that of the record's last edit.
+ */
+export function mergeEdit(
+  collection: SyncCollection,
+  collections: Collections,
+  ours: StoredRow,
+  theirs: StoredRow,
+  theirMark: unknown,
+): StoredRow {
+  const { edit = startEdit() } = ours;
+  // An answer that broke off has not told the time: what is not sent yet wins then.
+  const [ourTimes, theirTimes] = [editTimesOf(ours), theirs.edited ?? { time: 0 }];
+  const isOursLater = (field: string) => {
+    const lead = timeOfChange(ourTimes, field) - timeOfChange(theirTimes, field);
+    // Both have the field from the same change. If it differs, a later change of the record has brought that, such as its move.
+    return edit.isLost && Math.abs(lead) < SAME_CHANGE_MS ? ourTimes.time >= theirTimes.time : lead >= 0;
+  };
+  const findBase = () => {
+    // The service has an earlier state of this very edit, whose answer was lost: nobody else has changed anything.
+    if (theirMark === edit.mark) return theirs;
+    // Another device of the user has made the same new record. The later state wins whole, but goes where others have moved
+    // the record since.
+    const isLaterState = edit.made_as !== undefined && !edit.base && ourTimes.time >= theirTimes.time;
+    const { is_shared, encrypted_with } = ours;
+    if (isLaterState) return { ...theirs, is_shared, encrypted_with };
+    return edit.isLost ? undefined : (edit.base ?? ours);
+  };
+  const kept = fieldsToKeep(collection, collections, { ours, base: findBase(), theirs, isOursLater });
+  if (Object.keys(kept).length === 0) return theirs;
+  const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);
+  const isOurMove = VAULT in kept;
+  const { move } = isOurMove ? ourTimes : theirTimes;
+  return {
+    ...theirs,
+    ...kept,
+    status: "UPDATE_FAILED",
+    edit: { mark: edit.mark, base: toBase(theirs), moves: isOurMove ? edit.moves : undefined },
+    edited: { ...withChanges(theirTimes, ourTimes.time, Object.fromEntries(changes)), move },
+  };
 }
 
 /** The fields of our edit that are to be laid over their record. */
-export function fieldsToKeep(
+function fieldsToKeep(
   collection: SyncCollection,
   collections: Collections,
   versions: Versions,
@@ -50,106 +75,80 @@ export function fieldsToKeep(
     !areEqual(ours, theirs) &&
     (base ? !areEqual(ours, base) && (isOursLater(field) || areEqual(theirs, base)) : isOursLater(field));
 
-  const hasOurVault = staysInOurVault(versions);
+  const hasOurVault = isOurVaultKept(versions);
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
   const vault = { is_shared, encrypted_with };
-  const hasMoved = !sameVault(vault, ours);
+  const isMovedByOthers = !sameVault(vault, ours);
   const kept: Record<string, unknown> = hasOurVault ? { ...vault } : {};
   for (const field of ownFields(collection.definition)) {
     // A mode that was chosen for one vault says nothing about another.
     if (field === "credentials_mode" && hasOurVault) kept[field] = ours[field] ?? null;
-    else if (field === "credentials_mode" && hasMoved) continue;
+    else if (field === "credentials_mode" && isMovedByOthers) continue;
     else if (isKept(field, (a, b) => haveSameValue(collection, field, a, b)))
       kept[field] = ours[field] ?? null;
   }
-  // What is only said of settings takes nothing to where these do not lie.
-  const subject = subjectOf(collections, { collection, attributes: ours });
-  const isPart = (relation: string, target: SyncModel) =>
-    subject
-      ? isSharedLogin(target) && sameVault(subject.attributes, vault)
-      : parts.has(relation) || isSharedLogin(target);
   for (const [relation, into] of collection.syncedRelations) {
     const isOurs =
       isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
-      // Every vault has its own tags, and a link has gone back to the one that it had here.
+      // Each vault has tags of its own.
       (hasOurVault && into === "tags") ||
-      (hasOurVault && into === "identities" && staysBehind(collections, theirs, vault));
+      (hasOurVault && into === "identities" && isLeftInTheirVault(collections, theirs, vault));
     const chosen = isOurs ? ours : theirs;
     const targets = referencesIn(chosen[relation]).flatMap((each) => collections[into].findById(each) ?? []);
-    const isInForce = (target: SyncModel) =>
-      counts(collections, { collection, attributes: chosen }, relation, target);
+    const used = targets.filter((target) =>
+      isInForce(collections, { collection, attributes: chosen }, relation, target),
+    );
     if (
       hasOurVault &&
       !isOurs &&
       !haveSameTargets(ours[relation], theirs[relation]) &&
-      !targets.every(isInForce)
+      used.length < targets.length
     ) {
-      // What others have named in vain must not come to count by our move.
+      // Others can name a record of a vault that is not theirs, such as a login, which has no effect. If we have moved their
+      // record to that vault, it would use the login from now on.
       kept[relation] = null;
       continue;
     }
-    if (hasOurVault || (hasMoved && isOurs)) {
-      const left = targets.filter((target) => isInForce(target) && !sameVault(target.attributes, vault));
-      for (const target of left.filter((each) => isPart(relation, each))) {
-        if (into === "proxies") moveLogin(collections, target, vault);
-        collections[into].save(target, vault);
-      }
-    }
-    // A record that others have moved with its group stays there: what it has inherited does not go along without it.
-    if (hasMoved && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation]) continue;
-    // What the user has chosen in the former vault is out of reach for others in the new one.
-    if (isOurs && (!hasMoved || targets.every(({ attributes }) => sameVault(attributes, vault)))) {
+    if (hasOurVault || (isMovedByOthers && isOurs))
+      takeAlong(collections, { collection, attributes: ours }, relation, used, vault);
+    // Others have moved the record with its group, out of which we have taken it. It stays there, or it would lose the
+    // settings that it has from the group.
+    if (isMovedByOthers && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation])
+      continue;
+    // In the vault to which others have moved the record, nobody else can read what we have chosen in its former one.
+    if (isOurs && (!isMovedByOthers || targets.every(({ attributes }) => sameVault(attributes, vault)))) {
       kept[relation] = ours[relation] ?? null;
     }
   }
   return kept;
 }
 
-/** Whether others have chosen a Keychain identity that does not follow into this vault: what we use there counts on. */
-function staysBehind(collections: Collections, theirs: StoredRow, vault: Partial<StoredRow>): boolean {
+/**
+ * Whether others have given the record a Keychain identity of a team's vault, out of which we have moved the record. That
+ * identity stays where it is, so the record goes on with the login that we know.
+ */
+function isLeftInTheirVault(
+  collections: Collections,
+  theirs: StoredRow,
+  vault: Partial<VaultConfig>,
+): boolean {
   const identity = collections.identities.findById(theirs.identity as Reference | null)?.attributes;
   return Boolean(identity?.is_visible) && vaultKeyOf(identity!) !== null && !sameVault(identity!, vault);
 }
 
-/** A login that was typed in for one owner, with whom it is shared. */
-const isSharedLogin = ({ collection: { name }, attributes }: SyncModel) =>
-  name === "identities" && !attributes.is_visible && vaultKeyOf(attributes) !== null;
-
-/** A login that a proxy has for itself, and that was shared with it, goes along. */
-function moveLogin(collections: Collections, proxy: SyncModel, vault: Partial<StoredRow>): void {
-  const login = findTarget(collections, proxy, "identity");
-  if (login && isSharedLogin(login) && sameVault(login.attributes, proxy.attributes))
-    collections.identities.save(login, vault);
-}
-
 /**
- * A record can have left a vault and come back, while the answer that told of it was lost. So it is the last move that
- * tells whether anybody else has moved the record, unless an older version of the program has made it.
+ * Whether the record goes to the vault in which we have it. Comparing vaults does not tell whether others have moved the
+ * record, since it can have left a vault and come back. The mark of its last move does.
  */
-function staysInOurVault({ ours, base, theirs, isOursLater }: Versions): boolean {
-  // One that has left its vault and come back is sent, too: others may still have it from where it was meanwhile.
-  if (!base)
-    return (!sameVault(ours, theirs) || ours.edited?.move !== theirs.edited?.move) && isOursLater(VAULT);
-  const wins = isOursLater(VAULT) || sameVault(theirs, base);
-  const { moves } = ours.edit!;
-  if (!moves) return !sameVault(ours, base) && !sameVault(ours, theirs) && wins;
-  const [ourMove, formerMove, theirMove] = [ours, base, theirs].map(({ edited }) => edited?.move);
+function isOurVaultKept({ ours, base, theirs, isOursLater }: Versions): boolean {
+  const [ourMove, formerMove, theirMove] = [ours, base, theirs].map((row) => row?.edited?.move);
+  // Our later move is sent even if it has led back to the same vault: other devices may not have heard of it.
+  if (!base) return (!sameVault(ours, theirs) || ourMove !== theirMove) && isOursLater(VAULT);
+  const isLater = isOursLater(VAULT) || sameVault(theirs, base);
+  const moves = ours.edit?.moves;
+  if (!moves) return !sameVault(ours, base) && !sameVault(ours, theirs) && isLater;
   if (theirMove === ourMove) return false;
-  if (!theirMove) return wins;
+  // The older encryption carries no marks of moves.
+  if (!theirMove) return isLater;
   return moves.includes(theirMove) || theirMove === formerMove || isOursLater(VAULT);
 }
-
-function haveSameValue(collection: SyncCollection, field: string, a: StoredRow, b: StoredRow): boolean {
-  if (a[field] === b[field]) return true;
-  const [first, second] = [a, b].map((row) => collection.openValue(field, row[field]));
-  if (CryptoError.is(first) || CryptoError.is(second)) return false;
-  return deepEqual(first === "" ? null : (first ?? null), second === "" ? null : (second ?? null));
-}
-
-function haveSameTargets(a: unknown, b: unknown): boolean {
-  const [first, second] = [referencesIn(a), referencesIn(b)];
-  return first.length === second.length && first.every((each, index) => isSame(each, second[index]!));
-}
-
-const isSame = (a: Reference, b: Reference): boolean =>
-  a.id && b.id ? a.id === b.id : Boolean(a.local_id) && a.local_id === b.local_id;

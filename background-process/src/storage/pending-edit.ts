@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
-import { findChanges } from "./merge-edit.ts";
 import type { RowToWrite } from "./record-collection.ts";
+import { findChanges } from "./row-changes.ts";
 import type { SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 

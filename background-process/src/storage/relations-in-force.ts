@@ -1,4 +1,4 @@
-import { isInForce } from "#shared/records/relations.ts";
+import { mayLeadTo } from "#shared/records/relations.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf } from "./collections.ts";
 import { partRelations } from "./part-relations.ts";
@@ -13,13 +13,13 @@ export function findTarget(
   relation: string,
 ): SyncModel | undefined {
   const target = findNamed(collections, model, relation);
-  return target && counts(collections, model, relation, target) ? target : undefined;
+  return target && isInForce(collections, model, relation, target) ? target : undefined;
 }
 
 /** Whether a record names something through a relation that does not count for it. */
 export function isPassedOver(collections: Collections, model: SyncModel, relation: string): boolean {
   const target = findNamed(collections, model, relation);
-  return target !== undefined && !counts(collections, model, relation, target);
+  return target !== undefined && !isInForce(collections, model, relation, target);
 }
 
 /** The records that name one of the targets through a relation, and for which it counts. */
@@ -40,8 +40,8 @@ const findNamed = (
   relation: string,
 ) => collections[relationsOf[name][relation]!].findById(attributes[relation] as Reference | null);
 
-/** Whether what a record names counts for it. */
-export function counts(
+/** Whether what a record names through a relation counts for it. */
+export function isInForce(
   collections: Collections,
   model: Pick<SyncModel, "collection" | "attributes">,
   relation: string,
@@ -51,14 +51,15 @@ export function counts(
   const set = collection.definition.nameOfSetInSync;
   if (!set) return true;
   const isPlanted = !isPersonal(model) && isPersonal(target) && belongsToUser(collections, target);
-  return !isPlanted && isInForce(set, relation, attributes, target.attributes);
+  return !isPlanted && mayLeadTo(set, relation, attributes, target.attributes);
 }
 
 const isPersonal = ({ attributes }: Pick<SyncModel, "attributes">) => vaultKeyOf(attributes) === null;
 
 /**
- * Whether a personal record is the user's alone, so that no shared record may use it. One that does has named it while
- * it was shared, too, and can be anybody's. Parts that no personal record holds are still on their way to a shared one.
+ * Whether a personal record is for the user alone, so that no shared record may use it. One that names it does so from a
+ * time when it was shared, too, and anybody in the team can have made that one. Settings, proxies and typed-in logins that
+ * only shared records hold are no such case: they are about to follow these into the team's vault.
  */
 function belongsToUser(collections: Collections, { collection: { name }, attributes }: SyncModel): boolean {
   if (name === "snippets" || attributes.is_visible) return true;

@@ -1,17 +1,21 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
-import { applyVaultConfig, sameVault, vaultKeyOf } from "#shared/records/vault.ts";
-import { relationsInto, relationsOf } from "./collections.ts";
-import { type EditTimes, editTimesOf, openEditTimes, timeOfChange, withChanges } from "./edit-times.ts";
-import { fieldsToKeep } from "./merge-edit.ts";
-import { startEdit, toBase } from "./pending-edit.ts";
+import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
+import { relationsInto } from "./collections.ts";
+import {
+  type EditTimes,
+  editTimesOf,
+  openEditTimes,
+  SAME_CHANGE_MS,
+  timeOfChange,
+  withChanges,
+} from "./edit-times.ts";
+import { remakeLinks } from "./follow-moves.ts";
+import { mergeEdit } from "./merge-edit.ts";
+import { startEdit } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
-import { subjectOf } from "./statements.ts";
 import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
-
-/** How far the time of one change can differ between devices: it travels as an age, and a slow line adds to that. */
-export const SAME_CHANGE_MS = 5000;
 
 /** What saving one record of a response depends on. */
 interface Context extends KeySync {
@@ -58,26 +62,9 @@ export function saveAnswer(
     if (model) gone.add(model);
   }
   for (const model of gone) releaseFromOtherVaults(collections, model);
-  const needed = [...gone].filter((model) => isStillNeeded(collections, model));
   collection.hardDestroy(gone);
-  for (const { attributes } of needed) {
-    const relations = collection.syncedRelations.map(([relation]) => [relation, attributes[relation]]);
-    collection.save(undefined, { ...Object.fromEntries(relations), ...applyVaultConfig(attributes) });
-  }
+  remakeLinks(collections, gone);
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
-}
-
-/**
- * Whoever moves a host into their personal vault deletes the link to its shared login. If this device has moved the host,
- * too, that was no answer to the question of how to log in, and whichever move wins needs the link.
- */
-function isStillNeeded(collections: Collections, model: SyncModel): boolean {
-  const { collection, attributes } = model;
-  const { base: former, moves } = attributes.edit ?? {};
-  if (!("identity" in relationsOf[collection.name]) || !former || !moves) return false;
-  const settings = subjectOf(collections, model)?.attributes;
-  const place = settings?.edit?.base ?? settings;
-  return place !== undefined && !sameVault(place, former) && !sameVault(place, attributes);
 }
 
 /** Saves a record that this push created on the server. Only its local id identifies it. */
@@ -152,46 +139,16 @@ function newestMark({ id, updated_at }: OpenedRecord) {
   return { id, updated_at: updated_at as string | null };
 }
 
-/** Lays the user's pending edit over the record, for the next push. */
+/** Lays the user's unsent edit over the record, for the next push. */
 function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): void {
   const { collection, collections } = context;
-  const { attributes: ours } = model;
-  const { edit } = ours;
-  if (!edit) {
-    // An older version of the program kept no base. Pushing its edit after a move would undo the move.
-    if (!sameVault(ours, record)) return void store(record, ours, context, model);
-    const row = { ...ours, ...newestMark(record), status: "UPDATE_FAILED" } as const;
-    return void collection.write(row, model, model.local_updated_at);
-  }
-  const former = edit.base ?? ours;
+  const { attributes: ours, local_updated_at } = model;
   const { localRelations } = collection.definition;
   const isLocal = (name: string) => name === "local_id" || name === "known" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
-  const theirs = toStoredRow(record, { ...former, ...local }, context);
-  // Where the service does not tell its time, what is not sent yet wins.
-  const [ourTimes, theirTimes] = [editTimesOf(ours), theirs.edited ?? { time: 0 }];
-  const isOursLater = (field: string) => {
-    const lead = timeOfChange(ourTimes, field) - timeOfChange(theirTimes, field);
-    // One and the same change has led to both. What differs has come with a later one of the record, such as its move.
-    return edit.isLost && Math.abs(lead) < SAME_CHANGE_MS ? ourTimes.time >= theirTimes.time : lead >= 0;
-  };
-  // An earlier state of this very edit, whose answer was lost, is no change by others.
-  const isOurOwn = record.edit_mark === edit.mark;
-  // Nobody knows from which state two devices began that have both made the record anew: the later one wins.
-  const isLaterState = ourTimes.time >= theirTimes.time && edit.made_as !== undefined && !edit.base;
-  const known = edit.isLost ? undefined : former;
-  // A record that was made anew tells nothing of a move. Who has moved it to another vault since has meant it.
-  const { is_shared, encrypted_with } = ours;
-  const base = isOurOwn ? theirs : isLaterState ? { ...theirs, is_shared, encrypted_with } : known;
-  const kept = fieldsToKeep(collection, collections, { ours, base, theirs, isOursLater });
-  if (Object.keys(kept).length === 0) return void collection.write(theirs, model);
-  const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);
-  const hasMoved = "is_shared" in kept;
-  const { move } = hasMoved ? ourTimes : theirTimes;
-  const edited = { ...withChanges(theirTimes, ourTimes.time, Object.fromEntries(changes)), move };
-  const merged = { mark: edit.mark, base: toBase(theirs), moves: hasMoved ? edit.moves : undefined };
-  const row = { ...theirs, ...kept, status: "UPDATE_FAILED", edit: merged, edited } as const;
-  collection.write(row, model, model.local_updated_at);
+  const theirs = toStoredRow(record, { ...(ours.edit?.base ?? ours), ...local }, context);
+  const merged = mergeEdit(collection, collections, ours, theirs, record.edit_mark);
+  collection.write(merged, model, merged === theirs ? null : local_updated_at);
 }
 
 /** When somebody last changed the record, by the server's clock. */

@@ -8,7 +8,6 @@ import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
-import { VAULT } from "./merge-edit.ts";
 import { drawMark, startEdit, withEdit } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
@@ -19,6 +18,7 @@ import {
 } from "./received-record.ts";
 import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
+import { VAULT } from "./row-changes.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
 import { UnansweredRows } from "./unanswered-rows.ts";

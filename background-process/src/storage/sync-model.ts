@@ -14,7 +14,7 @@ export interface StoredRow extends Fields {
   readonly updated_at?: string | null;
   readonly is_shared?: boolean;
   readonly encrypted_with?: number | null;
-  /** Missing once the server has the record as it is, and for changes that an older version of the program stored. */
+  /** Missing once the server has the record as it is. */
   readonly edit?: PendingEdit;
   readonly edited?: EditTimes;
   /** Whether a deleted record was cleared away because its target was gone, which the user has not asked for. */

@@ -2,11 +2,10 @@ import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
-import { editTimesOf, timeOfChange, withChanges } from "../storage/edit-times.ts";
+import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "../storage/edit-times.ts";
 import { startEdit, toBase } from "../storage/pending-edit.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
 import { type Reference, toStoredReference } from "../storage/reference.ts";
-import { SAME_CHANGE_MS } from "../storage/save-answer.ts";
 import type { Store } from "../storage/store.ts";
 import type { StoredRow } from "../storage/sync-model.ts";
 

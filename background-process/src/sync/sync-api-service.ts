@@ -6,12 +6,11 @@ import { attempt } from "#shared/result.ts";
 import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
-import { placeLeftLogins } from "../storage/login-links.ts";
+import { followMoves } from "../storage/follow-moves.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
-import { placeLeftStatements, placeNewStatements } from "../storage/statements.ts";
 import type { Store } from "../storage/store.ts";
 import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
@@ -49,9 +48,7 @@ export class SyncApiService {
 
   #buildPushData(options: SyncOptions): PendingPush | undefined {
     const { collections } = this.#store;
-    placeLeftLogins(collections);
-    placeLeftStatements(collections);
-    placeNewStatements(collections);
+    followMoves(collections);
     const sets: Partial<Record<SyncSetName, PushRecord[]>> = {};
     const delete_sets: Partial<Record<SyncSetName, number[]>> = {};
     const sent = new Map<SyncedCollectionName, SentRows>();

@@ -16,9 +16,10 @@ export class ConfigIdentitiesRepository extends EntityRepository {
   }
 
   /**
-   * Links the settings to this identity and removes their other links. Only the link that was in force is used again:
-   * another device may have deleted any other. It goes to another vault only if it is the one link that all devices have: of
-   * several, another device may move another one along.
+   * Links the settings to this identity and removes their other links. `former` is the link that was in force: it is changed,
+   * but no other is, since another device may have deleted that. Where there are several links, a move to another vault
+   * makes a new one. Two devices that move the settings could each keep another link and delete the rest, and none would be
+   * left.
    */
   link(config: Reference, identity: Reference, vault: VaultConfig, former: SyncModel | undefined): void {
     const links = this.filterBasedOn(this.configKey, config);
