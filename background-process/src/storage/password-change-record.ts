@@ -1,8 +1,9 @@
 import { orRaise } from "../encryption/crypto-error.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
+import type { KeySync } from "./key-sync.ts";
 import type { PushRecord } from "./push-record.ts";
 import { isUnseen, mapReferences } from "./reference.ts";
-import type { Collections, KeySync, SyncCollection } from "./sync-collection.ts";
+import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { SyncModel } from "./sync-model.ts";
 
 /**

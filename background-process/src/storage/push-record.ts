@@ -5,6 +5,7 @@ import { doubleEncryptionDetector } from "../encryption/double-encryption-detect
 import type { SyncOptions } from "../sync/sync-options.ts";
 import type { CollectionDefinition } from "./collections.ts";
 import { editTimesOf, toSealedEdit } from "./edit-times.ts";
+import { leavesLoginOut } from "./key-sync.ts";
 import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
@@ -55,11 +56,9 @@ export function toPushRecord(
       edit: { mark: edit.mark, made_as: edit.made_as, age: Math.max(Date.now() - edited.time, 0) },
     }),
   };
-  // Omitting the field keeps the identity that this and other devices have set. Without key sync, it is not synced. If it was
-  // deleted elsewhere, it can have given way to one that only other devices have, as the proxy has travelled without it.
-  const isGone = !record.identity && Boolean(model.attributes.identity);
-  const isHeldBack = options.syncKeysAndIdentities ? isPersonal && isGone : isPersonal || isGone;
-  if (collection.name === "proxies" && isHeldBack) delete record.identity;
+  const isLoginGone = !record.identity && Boolean(model.attributes.identity);
+  if (collection.name === "proxies" && leavesLoginOut(model.attributes, isLoginGone, options))
+    delete record.identity;
   return record;
 }
 

@@ -1,20 +1,14 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { sameVault, vaultKeyOf } from "#shared/records/vault.ts";
 import { relationsInto } from "./collections.ts";
-import {
-  type EditTimes,
-  editTimesOf,
-  openEditTimes,
-  SAME_CHANGE_MS,
-  timeOfChange,
-  withChanges,
-} from "./edit-times.ts";
+import { openEditTimes } from "./edit-times.ts";
 import { remakeLinks } from "./follow-moves.ts";
+import { bringsLoginBack, isOutOfReach, type KeySync, withLoginTime } from "./key-sync.ts";
 import { mergeEdit } from "./merge-edit.ts";
 import { startEdit } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
-import type { CollectionAnswer, Collections, KeySync, SentRows, SyncCollection } from "./sync-collection.ts";
+import type { CollectionAnswer, Collections, SentRows, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 /** What saving one record of a response depends on. */
@@ -156,39 +150,21 @@ const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
   typeof edited_at === "number" ? edited_at : parseBackendTimeFormat(String(updated_at)).getTime() || 0;
 
 function store(record: OpenedRecord, row: StoredRow | undefined, context: Context, model?: SyncModel): void {
+  const { collection, collections, clockLead = 0 } = context;
   const received = toStoredRow(record, row, context);
-  const next = lacksLogin(record, row, context)
+  const editedAt = timeOf(record) - clockLead;
+  const next = bringsLoginBack(record, row, editedAt, collection, collections, context)
     ? ({ ...received, status: "UPDATE_FAILED", edit: startEdit() } as const)
     : received;
-  const stored = context.collection.write(next, model);
+  const stored = collection.write(next, model);
   // Records that refer to this one may have arrived before it.
-  if (!row) repoint(context.collections, { id: record.id }, stored);
-}
-
-/** A device without key sync sends a proxy without its login. The service is to get that back, for devices that are new. */
-function lacksLogin(
-  record: OpenedRecord,
-  row: StoredRow | undefined,
-  { collection, collections, syncKeysAndIdentities, clockLead = 0 }: Context,
-): boolean {
-  if (collection.name !== "proxies" || "identity" in record || !row?.identity) return false;
-  // Its sender may have taken the login off since, or chosen another one.
-  const chosen = openEditTimes(record, timeOf(record) - clockLead).times?.identity ?? 0;
-  if (chosen >= timeOfChange(editTimesOf(row), "identity") + SAME_CHANGE_MS) return false;
-  const isSynced = syncKeysAndIdentities && vaultKeyOf(record) === null;
-  // One that was deleted has given way to another, which this device does not know yet and must not take away.
-  return isSynced && referencesIn(row.identity).some((login) => collections.identities.findById(login));
+  if (!row) repoint(collections, { id: record.id }, stored);
 }
 
 /** The row for a received record. What the record does not say stays as it is in `row`. */
-function toStoredRow(
-  record: OpenedRecord,
-  row: StoredRow | undefined,
-  { collection, collections, clockLead, syncKeysAndIdentities }: Context,
-): StoredRow {
+function toStoredRow(record: OpenedRecord, row: StoredRow | undefined, context: Context): StoredRow {
+  const { collection, collections, clockLead } = context;
   const servedTime = timeOf(record);
-  let edited: EditTimes | undefined =
-    clockLead === undefined ? undefined : { ...openEditTimes(record, servedTime - clockLead), servedTime };
   const {
     local_id: _,
     edit: __,
@@ -203,14 +179,7 @@ function toStoredRow(
     if (!(relation in received)) continue;
     const targets = collections[into];
     const bound = bind(received[relation], targets);
-    // Without key sync, a login that others have chosen never arrives, and must not take the place of one that only this
-    // device has.
-    const isHeldBack = !syncKeysAndIdentities && !isShared && targets.definition.followsKeySync;
-    const isOurs =
-      isHeldBack &&
-      referencesIn(bound).some(isUnseen) &&
-      referencesIn(row?.[relation]).some((reference) => targets.findById(reference)?.hasRemoteId() === false);
-    if (isOurs) delete received[relation];
+    if (isOutOfReach(bound, row?.[relation], targets, record, context)) delete received[relation];
     else received[relation] = bound;
   }
   if (commonFields.includes("credentials_mode")) {
@@ -218,9 +187,7 @@ function toStoredRow(
       ? (received.credentials_mode ?? row?.credentials_mode ?? null)
       : null;
   }
-  // A proxy that comes without its login does not tell either when the one was chosen that this device has for it.
-  if (edited && row?.identity && !("identity" in received) && collection.name === "proxies")
-    edited = withChanges(edited, edited.time, { identity: timeOfChange(editTimesOf(row), "identity") });
+  const edited = clockLead !== undefined && { ...openEditTimes(record, servedTime - clockLead), servedTime };
   const { edit: _____, ...former }: Partial<StoredRow> = row ?? {};
   return {
     ...former,
@@ -228,7 +195,7 @@ function toStoredRow(
     id: record.id,
     is_shared: isShared,
     status: "SYNCHRONIZED",
-    edited,
+    edited: edited ? withLoginTime(edited, received, row, collection) : undefined,
   } as StoredRow;
 }
 

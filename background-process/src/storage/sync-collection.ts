@@ -8,6 +8,7 @@ import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
+import type { KeySync } from "./key-sync.ts";
 import { drawMark, startEdit, withEdit } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
@@ -56,8 +57,6 @@ export interface CollectionAnswer {
   /** Only given with the complete response to the push that contained these rows. */
   sent?: SentRows;
 }
-
-export type KeySync = Pick<SyncOptions, "syncKeysAndIdentities">;
 
 export interface ResendScope {
   vaultKeyIds: ReadonlySet<number | null>;

@@ -7,12 +7,13 @@ import { AggregatedCryptoError, CryptoError } from "../encryption/crypto-error.t
 import type { Cryptor } from "../encryption/cryptor.ts";
 import { type SyncedCollectionName, syncedCollectionNames } from "../storage/collections.ts";
 import { followMoves } from "../storage/follow-moves.ts";
+import type { KeySync } from "../storage/key-sync.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
 import type { Store } from "../storage/store.ts";
-import type { KeySync, ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
+import type { ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 import { fixAfterPermissionDowngrade, hasUnseen } from "./permission-downgrade.ts";
