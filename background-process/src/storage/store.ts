@@ -22,7 +22,7 @@ import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repo
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./repair.ts";
 import { releaseFromOtherVaults } from "./save-answer.ts";
-import { startAnew } from "./start-anew.ts";
+import { renewMarks, startAnew } from "./send-again.ts";
 import {
   type ImportAdapter,
   ImportErasedError,
@@ -145,7 +145,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
   #renewMarks(): void {
     try {
       this.database.transaction(() => {
-        for (const name of syncedCollectionNames) this.collections[name].renewMarks();
+        for (const name of syncedCollectionNames) renewMarks(this.collections[name]);
       });
     } catch (error) {
       logger.exception("Unsent edits have kept their marks", error);

@@ -7,9 +7,8 @@ import type { Cryptor } from "../encryption/cryptor.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, relationsOf, type SyncedCollectionName } from "./collections.ts";
 import type { Database } from "./database/database.ts";
-import { editTimesOf, withChanges } from "./edit-times.ts";
 import type { KeySync } from "./key-sync.ts";
-import { drawMark, startEdit, withEdit } from "./pending-edit.ts";
+import { startEdit, withEdit } from "./pending-edit.ts";
 import { type PushRecord, toPushRecord } from "./push-record.ts";
 import {
   type OpenedRecord,
@@ -19,11 +18,10 @@ import {
 } from "./received-record.ts";
 import { RecordCollection, type RowToWrite } from "./record-collection.ts";
 import { referencesIn } from "./reference.ts";
-import { VAULT } from "./row-changes.ts";
 import { saveAnswer } from "./save-answer.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
 import { UnansweredRows } from "./unanswered-rows.ts";
-import { mayBePushed, roleIn } from "./vault-rights.ts";
+import { mayBePushed } from "./vault-rights.ts";
 
 export type Collections = {
   readonly [Name in CollectionName]: Name extends SyncedCollectionName ? SyncCollection : RecordCollection;
@@ -118,21 +116,6 @@ export class SyncCollection extends RecordCollection {
     return withEdit(this, row, former);
   }
 
-  /**
-   * Gives the unsent edits new marks. This folder may be a copy, or a restored backup: the service would take its edits for
-   * those of the original, and undo what that has changed since. A new record is still known by its first mark, since it
-   * would exist twice if only the answer was lost.
-   */
-  renewMarks(): void {
-    for (const model of [...this.delayedModels]) {
-      const { id, edit } = model.attributes;
-      if (!edit) continue;
-      const made = id ? {} : { made_as: edit.made_as ?? edit.mark };
-      const renewed = { ...edit, ...made, mark: drawMark() };
-      this.write({ ...model.attributes, edit: renewed }, model, model.local_updated_at);
-    }
-  }
-
   /** The changes that a push would send now, of all rows or of some. */
   countUnsent(options: KeySync, matches: (row: StoredRow) => boolean = () => true): number {
     const isSent = (row: StoredRow) => this.shouldSyncRaw(row, options) && matches(row);
@@ -153,30 +136,6 @@ export class SyncCollection extends RecordCollection {
         row.status === "SYNCHRONIZED" && isIn(row) && this.shouldSyncRaw(row, { syncKeysAndIdentities }),
       () => ({ status: "UPDATE_FAILED", edit: startEdit() }),
     );
-  }
-
-  /**
-   * After the service was put back to an older state: each record counts as unsent until the service names it, and so does a
-   * new one whose vault is lost. A record that the user may only view, and that the service has, is for others to send.
-   */
-  markAsLost(named: ReadonlySet<number>, options: SyncOptions): void {
-    const isLost = (row: StoredRow) => {
-      const role = roleIn(options, row);
-      return (
-        this.shouldSyncRaw(row, options) &&
-        (row.id ? role !== "Member" || !named.has(row.id) : role === undefined)
-      );
-    };
-    // A vault that is lost, too, cannot hold what the service has elsewhere: only its move there is undone, not its edits.
-    const editedOf = (row: StoredRow) => {
-      const edited = editTimesOf(row);
-      return roleIn(options, row) ? edited : withChanges(edited, edited.time, { [VAULT]: 0 });
-    };
-    this.modifySome(isLost, (row) => ({
-      status: row.id ? "UPDATE_FAILED" : row.status,
-      edit: { ...(row.edit ?? startEdit()), isLost: true },
-      edited: editedOf(row),
-    }));
   }
 
   /** Removes a team's records without tombstones, which the next push would turn into deletions for all members. */

@@ -9,12 +9,12 @@ import { type SyncedCollectionName, syncedCollectionNames } from "../storage/col
 import { followMoves } from "../storage/follow-moves.ts";
 import type { KeySync } from "../storage/key-sync.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
-import { startEdit } from "../storage/pending-edit.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
+import { markAsLost, markUnnamedAsLost } from "../storage/send-again.ts";
 import type { Store } from "../storage/store.ts";
 import type { ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
-import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
+import type { SyncModel } from "../storage/sync-model.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 import { fixAfterPermissionDowngrade, hasUnseen } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
@@ -86,7 +86,7 @@ export class SyncApiService {
     database.transaction(() => {
       for (const collection of isPutBack ? this.#syncable : []) {
         const named = answer[collection.nameOfSetInSync]?.map(({ id }) => id);
-        collection.markAsLost(new Set(named), options);
+        markAsLost(collection, new Set(named), options);
       }
       this.#removeRelationsOf(answer, deleted);
       for (const [name, record] of unreadable) collections[name].replaceUnreadable(record, sent?.get(name));
@@ -115,20 +115,12 @@ export class SyncApiService {
     });
   }
 
-  /**
-   * Has the user's own records sent again that a complete answer, saved already, does not name. An older version of the
-   * program has taken an account on another service for this one, which has never got them.
-   */
-  markUnknownAsLost(answer: SyncAnswer, options: KeySync): void {
+  /** Call this with a complete answer that is saved already. */
+  markUnnamedAsLost(answer: SyncAnswer, options: KeySync): void {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) {
-        const named = new Set(answer[collection.nameOfSetInSync]?.map(({ id }) => id));
-        const isUnknown = (row: StoredRow) =>
-          Boolean(row.id) && !named.has(row.id!) && vaultKeyOf(row) === null;
-        collection.modifySome(
-          (row) => isUnknown(row) && collection.shouldSyncRaw(row, options),
-          ({ edit = startEdit() }) => ({ status: "UPDATE_FAILED", edit: { ...edit, isLost: true } }),
-        );
+        const named = answer[collection.nameOfSetInSync]?.map(({ id }) => id);
+        markUnnamedAsLost(collection, new Set(named), options);
       }
     });
   }

@@ -256,7 +256,7 @@ export class SyncService {
     const answer = await this.#pull(signal);
     await this.#store.resaveUnsyncable();
     await this.#save(answer, options, signal);
-    this.#records.markUnknownAsLost(answer, options);
+    this.#records.markUnnamedAsLost(answer, options);
     if (options.syncKeysAndIdentities) await this.#settings.setKeysCaughtUp();
     await this.#exchange(options, signal);
   }
@@ -357,7 +357,7 @@ export class SyncService {
     const answer = await this.#pull(signal);
     // An older service does not tell that it was put back to a state which lacks what the push refers to.
     await this.#save({ is_put_back: answer.mark === undefined, ...answer }, options, signal);
-    this.#records.markUnknownAsLost(answer, options);
+    this.#records.markUnnamedAsLost(answer, options);
   }
 
   async #save(
