@@ -1,4 +1,5 @@
 import { logger } from "#shared/logger/logger.ts";
+import { placeRelations } from "#shared/records/relations.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
 import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
 import type { Reference } from "../storage/reference.ts";
@@ -7,11 +8,6 @@ import type { Store } from "../storage/store.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
 import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
-const placeRelations: Partial<Record<CollectionName, [relation: string, into: CollectionName]>> = {
-  groups: ["parent_group", "groups"],
-  hosts: ["group", "groups"],
-  snippets: ["package", "snippets_packages"],
-};
 const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: CollectionName]>> = {
   ssh_config_identities_shared: ["ssh_config", "ssh_config_identities"],
   telnet_config_identities_shared: ["telnet_config", "telnet_config_identities"],
@@ -99,10 +95,9 @@ function isAboutTeamRecord({ collections }: Store, model: SyncModel): boolean {
 }
 
 function returnHome(store: Store, model: SyncModel, returning: ReadonlySet<SyncModel>): void {
-  const { collections, tagsRepository: tags } = store;
-  const [relation, into] = placeRelations[model.collection.name] ?? [];
-  const place = relation && collections[into!].findById(model.attributes[relation] as Reference | null);
-  if (place && !returning.has(place)) model.collection.save(model, { [relation!]: null });
+  const { tagsRepository: tags } = store;
+  const place = placeOf(store, model);
+  if (place?.target && !returning.has(place.target)) model.collection.save(model, { [place.relation]: null });
   const tag = model.collection.name === "taghosts" && tags.get(model.attributes.tag as Reference);
   if (tag) {
     const own = tags.getOrCreateTag(tag.label as string, PERSONAL_VAULT_TARGET_STATE);
@@ -129,11 +124,18 @@ function leavePersonalLink(
 }
 
 /** A group or package that is new too stays around the record. */
-function moveToRoot({ collections }: Store, model: SyncModel): void {
-  const [relation, into] = placeRelations[model.collection.name] ?? [];
-  const place = relation && (model.attributes[relation] as Reference | null | undefined);
-  if (!place || collections[into!].findById(place)?.attributes.status === "CREATE_FAILED") return;
-  model.collection.save(model, { [relation]: null });
+function moveToRoot(store: Store, model: SyncModel): void {
+  const place = placeOf(store, model);
+  if (place && place.target?.attributes.status !== "CREATE_FAILED")
+    model.collection.save(model, { [place.relation]: null });
+}
+
+/** The group or package in which the record lies. It may not be on this device. */
+function placeOf({ collections }: Store, { collection, attributes }: SyncModel) {
+  const relation = placeRelations[collection.definition.nameOfSetInSync!];
+  const reference = relation && (attributes[relation] as Reference | null | undefined);
+  if (!reference) return undefined;
+  return { relation, target: collections[relationsOf[collection.name][relation]!].findById(reference) };
 }
 
 function makePersonal(model: SyncModel): void {
