@@ -6,7 +6,7 @@ import type { StoredRow } from "./sync-model.ts";
 
 /**
  * Gives shared hosts and groups that predate credentials modes a mode: that of their topmost group, or else the one
- * that matches how they worked before. The change is not sent to the server.
+ * that matches how they worked before. The change is not sent to the service.
  */
 export function migrateToCredentialsMode(collections: Collections): void {
   const { groups, hosts } = collections;

@@ -44,8 +44,8 @@ export const withChanges = (
 
 /**
  * How long before the record's last edit each field was changed. It goes into the record's encrypted content, so that
- * the service does not learn what is edited there. The mark tells whether it is from the record's last edit, since older
- * devices send back unchanged what they do not know.
+ * the service does not learn what is edited there. An edit without such times leaves the former ones in the content, which
+ * the mark gives away.
  */
 export function toSealedEdit({ time, times = {}, move }: EditTimes, mark: string) {
   return { mark, ages: mapValues(times, (each) => Math.max(time - each, 0)), move };

@@ -74,9 +74,11 @@ function bringLogins(collections: Collections, key: ConfigKey): void {
       bringLogin(collections, key, config.attributes, from, vaultOfLogin(owner));
   };
   const configs = collections[`${key}s`];
+  // This device has moved the host or group, or its settings: the login may lie where they came from.
   for (const owner of [...collections.hosts.delayedModels, ...collections.groups.delayedModels])
     bring(findTarget(collections, owner, key), owner.attributes.edit?.base);
   for (const config of [...configs.delayedModels]) bring(config, config.attributes.edit?.base);
+  // This device has set the login, and somebody else has moved the host.
   for (const { attributes: link } of [...collections[`${key}_identities_shared`].delayedModels])
     if (!link.id) bring(configs.findById(link[key] as Reference), link);
 }

@@ -8,7 +8,7 @@ import type { SyncModel } from "./sync-model.ts";
 
 /**
  * A personal record as it is sent with a password change, with its secret fields encrypted by the new keys. Throws
- * the `CryptoError` of a value that cannot be decrypted or encrypted, because the server would erase that value.
+ * the `CryptoError` of a value that cannot be decrypted or encrypted, because the service would erase that value.
  */
 export function getForChangePassword(
   model: SyncModel,

@@ -10,12 +10,12 @@ import { isUnseen, mapReferences } from "./reference.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { Fields, SyncModel } from "./sync-model.ts";
 
-/** A record as it is sent: encrypted for the server, with server ids in its references. */
+/** A record as it is sent: encrypted for the service, with server ids in its references. */
 export type PushRecord = Record<string, unknown>;
 
 const CONTENT_VERSION = 1;
 
-/** Encrypts a record for the server. Throws a `CryptoError` when there is no key for its vault. */
+/** Encrypts a record for the service. Throws a `CryptoError` when there is no key for its vault. */
 export function toPushRecord(
   model: SyncModel,
   plain: Fields,

@@ -7,14 +7,14 @@ import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionDefinition, ownFields } from "./collections.ts";
 import type { Fields } from "./sync-model.ts";
 
-/** A decrypted record from the server. It refers to other records by objects with their `id`. */
+/** A decrypted record from the service. It refers to other records by objects with their `id`. */
 export interface OpenedRecord extends Fields {
   readonly id: number;
   /** Only present for a record that this device has just created. */
   readonly local_id?: number | null;
   readonly is_shared?: boolean | null;
   readonly encrypted_with?: number | null;
-  /** The mark of its last edit, and when the user made that, by the server's clock in milliseconds. */
+  /** The mark of its last edit, and when the user made that, by the service's clock in milliseconds. */
   readonly edit_mark?: unknown;
   readonly edited_at?: unknown;
 }

@@ -79,7 +79,7 @@ export class RecordCollection {
     return this.#removalCount;
   }
 
-  /** The records with changes that the server does not have yet. */
+  /** The records with changes that the service does not have yet. */
   get delayedModels(): IteratorObject<SyncModel> {
     return this.#delayed.values();
   }
@@ -103,7 +103,7 @@ export class RecordCollection {
     this.#delayed.clear();
     this.#referenceIndexes.clear();
     for (const row of cryptor ? this.table.getAll() : []) {
-      // Rows marked as deleted are only kept until the server has been told.
+      // Rows marked as deleted are only kept until the service has been told.
       if (row.status !== "DELETE_FAILED") this.#enter(new SyncModel(this, row));
     }
   }
@@ -138,7 +138,7 @@ export class RecordCollection {
     return id ? this.#modelsByRemoteId.get(id) : undefined;
   }
 
-  /** The server id takes precedence, because it identifies the record on every device. */
+  /** The service id takes precedence, because it identifies the record on every device. */
   findById(reference: Reference | null | undefined): SyncModel | undefined {
     return this.findByRemoteId(reference?.id) ?? this.findByLocalId(reference?.local_id);
   }
@@ -198,7 +198,7 @@ export class RecordCollection {
     return row;
   }
 
-  /** Deletes rows. One that the server knows is kept as a tombstone until the server has been told. */
+  /** Deletes rows. One that the service knows is kept as a tombstone until the service has been told. */
   destroy(models: Iterable<SyncModel>, reason?: Pick<StoredRow, "wasGarbage">): void {
     this.database.transaction(() => {
       const unknown: number[] = [];
@@ -211,7 +211,7 @@ export class RecordCollection {
     });
   }
 
-  /** Deletes rows permanently, without telling the server. */
+  /** Deletes rows permanently, without telling the service. */
   hardDestroy(models: Iterable<SyncModel>): void {
     const all = [...models];
     this.database.transaction(() => {
@@ -220,7 +220,7 @@ export class RecordCollection {
     });
   }
 
-  /** The tombstones: deleted rows that the server has not been told about yet. */
+  /** The tombstones: deleted rows that the service has not been told about yet. */
   getDeletedRows(): StoredRow[] {
     return this.table.where("status", ["DELETE_FAILED"]);
   }

@@ -3,7 +3,7 @@ import type { BaseFields } from "#shared/records/base-entity.ts";
 const places = [
   /** In schema v5 sent outside the encrypted content, like the ids and the vault. */
   "common",
-  /** Encrypted on disk and for the server. */
+  /** Encrypted on disk and for the service. */
   "crypto",
   /** Encrypted on disk, but sent unencrypted in schema v3. */
   "sodiumCrypto",

@@ -100,7 +100,7 @@ export interface Definition<FieldName> {
   readonly entityName: string;
   /** The name of its tables, where that is not the collection's own. */
   readonly dbName?: string;
-  /** Whether the records are re-encrypted for the server when the account's password changes. */
+  /** Whether the records are re-encrypted for the service when the account's password changes. */
   readonly useInResetPassword?: boolean;
   /** Whether personal records are only synced while the sync of keys and identities is on. */
   readonly followsKeySync?: boolean;

@@ -25,7 +25,7 @@ const repairedCollections: readonly CollectionName[] = [
   "host_chains",
 ];
 
-/** Removes dangling references after the server has refused a push, so that the records can be sent again. */
+/** Removes dangling references after the service has refused a push, so that the records can be sent again. */
 export function repairCollections(collections: Collections): void {
   for (const name of repairedCollections) {
     for (const model of [...collections[name].models]) repairModelRelations(model, collections);
@@ -57,7 +57,7 @@ function repairModelRelations(model: SyncModel, collections: Collections): void 
       renamed[relation] = repaired;
     }
   }
-  // The server already knows these records by their ids, so this change need not be sent.
+  // The service already knows these records by their ids, so this change need not be sent.
   if (Object.keys(renamed).length > 0) {
     collection.write({ ...attributes, ...renamed }, model, model.local_updated_at);
   }

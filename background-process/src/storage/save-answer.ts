@@ -4,7 +4,7 @@ import { relationsInto } from "./collections.ts";
 import { openEditTimes } from "./edit-times.ts";
 import { remakeLinks } from "./follow-moves.ts";
 import { bringsLoginBack, isOutOfReach, type KeySync, withLoginTime } from "./key-sync.ts";
-import { mergeEdit } from "./merge-edit.ts";
+import { mergePendingEdit } from "./merge-pending-edit.ts";
 import { startEdit } from "./pending-edit.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
@@ -46,7 +46,7 @@ export function saveAnswer(
     if (!sentRow || sentRow.id) saveKnown(record, deletedRow, context);
     else if (!deleted.has(record.id)) saveCreated(record, sentRow, deletedRow, context);
     else {
-      // Somebody has deleted the record before this device learned that the server had it.
+      // Somebody has deleted the record before this device learned that the service had it.
       const model = collection.findByLocalId(sentRow.local_id);
       if (model) gone.add(model);
     }
@@ -61,7 +61,7 @@ export function saveAnswer(
   collection.removeDeletedRows(deletedIds.flatMap((id) => deletedRows.get(id) ?? []));
 }
 
-/** Saves a record that this push created on the server. Only its local id identifies it. */
+/** Saves a record that this push created on the service. Only its local id identifies it. */
 function saveCreated(
   record: OpenedRecord,
   sentRow: StoredRow,
@@ -77,7 +77,8 @@ function saveCreated(
   if (deletedRow) collection.removeDeletedRows([deletedRow]);
 
   if (!model) {
-    collection.markAsDeleted({ ...sentRow, ...newestMark(record) });
+    // The user has deleted it since. Now that its id is known, the next push can say so.
+    collection.markAsDeleted({ ...sentRow, id: record.id, updated_at: record.updated_at as string | null });
     return;
   }
   if (twin?.isDelayed()) {
@@ -93,7 +94,7 @@ function saveCreated(
 function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, context: Context): void {
   const { collection, sent, newerIds, isPutBack } = context;
   if (deletedRow) {
-    // The deletion was sent and the record is still there: the server has refused it.
+    // The deletion was sent and the record is still there: the service has refused it.
     const isRefused = sent.get(deletedRow.local_id)?.status === "DELETE_FAILED";
     const { wasGarbage, ...row } = deletedRow;
     if (isRefused || (wasGarbage && hasNewTarget(record, row, context))) store(record, row, context);
@@ -104,7 +105,7 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
   const isSynced =
     collection.shouldSyncRaw(record, context) || (row && collection.shouldSyncRaw(row, context));
   if (!isSynced) return;
-  // The server has taken or refused what it was sent, unless it says that it has a newer record.
+  // The service has taken or refused what it was sent, unless it says that it has a newer record.
   const isAnswered = row && sent.get(row.local_id) === row && !newerIds.has(record.id);
   if (model?.isDelayed() && !isAnswered) keepEdit(record, model, context);
   // The user may only view the record. Somebody who may edit it has this later state, too, and will send it.
@@ -113,24 +114,20 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
 }
 
 /**
- * Without key sync, a device learns that a login was deleted, but not which one the host has got in its place. It has cleared
- * away the link to it as garbage then. The service's copy is of use, unless that names what is gone, too.
+ * Whether a link that this device has deleted as garbage leads somewhere again. Without key sync, a device hears that the
+ * login of a host was deleted, but not which one the host has got in its place: that stands in the service's copy of the link.
  */
 function hasNewTarget(record: OpenedRecord, former: StoredRow, context: Context): boolean {
   const { collection, collections } = context;
-  const isLost = (target: Reference, formerTarget?: Reference) =>
+  const isGone = (target: Reference, formerTarget?: Reference) =>
     isUnseen(target) && target.id === formerTarget?.id;
   return (
     collection.shouldSyncRaw(record, context) &&
     collection.neededRelations.every(([relation, into]) => {
       const [target] = referencesIn(bind(record[relation], collections[into]));
-      return target && !isLost(target, referencesIn(former[relation])[0]);
+      return target && !isGone(target, referencesIn(former[relation])[0]);
     })
   );
-}
-
-function newestMark({ id, updated_at }: OpenedRecord) {
-  return { id, updated_at: updated_at as string | null };
 }
 
 /** Lays the user's unsent edit over the record, for the next push. */
@@ -141,11 +138,11 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
   const isLocal = (name: string) => name === "local_id" || name === "known" || name in localRelations;
   const local = Object.fromEntries(Object.entries(ours).filter(([name]) => isLocal(name)));
   const theirs = toStoredRow(record, { ...(ours.edit?.base ?? ours), ...local }, context);
-  const merged = mergeEdit(collection, collections, ours, theirs, record.edit_mark);
+  const merged = mergePendingEdit(collection, collections, ours, theirs, record.edit_mark);
   collection.write(merged, model, merged === theirs ? null : local_updated_at);
 }
 
-/** When somebody last changed the record, by the server's clock. */
+/** When somebody last changed the record, by the service's clock. */
 const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
   typeof edited_at === "number" ? edited_at : parseBackendTimeFormat(String(updated_at)).getTime() || 0;
 

@@ -13,7 +13,7 @@ import { roleIn } from "./vault-rights.ts";
 // A device cannot always know what the service has of its records. An answer was lost; the service was put back to an older
 // state; the account is another one, maybe on another service; or this device's own folder was restored from a backup. In
 // each case it sends what may be missing once more, and two things keep that from doing harm. The service knows by its marks
-// what it has already. And where its state differs, each field's latest change counts (`merge-edit.ts`), not who sent it last.
+// what it has already. And where its state differs, each field's latest change counts (`merge-pending-edit.ts`), not who sent it last.
 
 /**
  * For each start of the program, whose folder may be a copy or a restored backup: with new marks, the service does not take

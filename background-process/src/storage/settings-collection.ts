@@ -33,7 +33,7 @@ interface LegacyCredentials {
   hmac_salt: string;
 }
 
-/** The user's settings as the server keeps them. */
+/** The user's settings as the service keeps them. */
 export interface UserSettings extends Fields {
   updated_at?: string;
   synchronize_key?: boolean;

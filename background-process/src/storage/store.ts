@@ -183,7 +183,7 @@ export class Store<SyncApiService = unknown> extends RecordStore {
     });
   }
 
-  /** Repairs the records after a refused push, so that the server accepts the next one. */
+  /** Repairs the records after a refused push, so that the service accepts the next one. */
   repairCollections(): Promise<void> {
     return this.change(() => {
       repairCollections(this.collections);

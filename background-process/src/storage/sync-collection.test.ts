@@ -207,7 +207,7 @@ test("a deletion that the server refuses is undone, and a new record is tracked 
   groups.saveSyncData({ ...answer, sent }, collections, true);
   assert.deepEqual(statusesOf(groups), { 1: "SYNCHRONIZED" });
 
-  // The server may already have a record whose response never came. Resending it yields the id to delete it by.
+  // The service may already have a record whose response never came. Resending it yields the id to delete it by.
   const group = new Group({ label: "new" });
   await store.setGroup(group);
   device.buildPush();
@@ -237,7 +237,7 @@ test("a repair unlinks deleted targets and keeps those that may still arrive", a
   collections.groups.saveSyncData({ data: [], deletedIds: [1] }, collections, true);
   collections.hosts.saveSyncData({ data: [], deletedIds: [2] }, collections, true);
 
-  // Pending records must not refer to anything that the server does not know either.
+  // Pending records must not refer to anything that the service does not know either.
   receive(collections.hosts, { id: 12, group: { id: 70 } });
   collections.hosts.modifySome(
     ({ id }) => id === 12,

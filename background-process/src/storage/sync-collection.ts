@@ -43,14 +43,14 @@ interface CollectionPush {
 export interface CollectionAnswer {
   data: readonly OpenedRecord[];
   deletedIds?: readonly number[];
-  /** Sent records that the server has in a newer form, into which the device's edits are to be merged. */
+  /** Sent records that the service has in a newer form, into which the device's edits are to be merged. */
   newerIds?: readonly number[];
   /**
-   * How far the server's clock is ahead of this device's, in milliseconds: either may be wrong. Undefined if the server
-   * does not tell.
+   * How far the service's clock is ahead of this device's, in milliseconds: either may be wrong. Missing in an answer that
+   * broke off.
    */
   clockLead?: number;
-  /** Whether the server was put back to an older state, so that its records can be older than ours. */
+  /** Whether the service was put back to an older state, so that its records can be older than ours. */
   isPutBack?: boolean;
   /** Only given with the complete response to the push that contained these rows. */
   sent?: SentRows;
@@ -65,7 +65,7 @@ export interface ResendScope {
 /** The records of one kind that are synced between the user's devices through the cloud service. */
 export class SyncCollection extends RecordCollection {
   readonly nameOfSetInSync: SyncSetName;
-  /** Whether the records are re-encrypted for the server when the account's password changes. */
+  /** Whether the records are re-encrypted for the service when the account's password changes. */
   readonly useInResetPassword: boolean;
   /** The relations that are synced, each with the collection that it points to. */
   readonly syncedRelations: readonly (readonly [relation: string, into: SyncedCollectionName])[];
@@ -147,15 +147,16 @@ export class SyncCollection extends RecordCollection {
     });
   }
 
-  /** Drops the tombstones of records that the server never had. */
+  /** Drops the tombstones of records that the service never had. */
   removeUnsyncedDeleteFailedData(): void {
     const rows = this.getDeletedRows().filter((row) => !("id" in row));
     this.removeDeletedRows(rows);
   }
 
   /**
-   * Deletes the records whose required relation has lost its target. One that the user has moved gets back what it named
-   * before: if the other vault has been closed to the user, it comes back as it was, and must not be deleted for the team.
+   * Deletes the records that are useless without a target that is gone, such as a forwarding without its host. If the user
+   * has moved both to a vault that was closed to them since, the service gives both back as they were: the forwarding then
+   * names the host that it had before, and is not deleted for the whole team.
    */
   collectGarbage(collections: Collections): void {
     const needed = this.neededRelations;
@@ -174,7 +175,7 @@ export class SyncCollection extends RecordCollection {
       const needs = needed.map(([relation]) => [relation, base?.[relation]]);
       const row: StoredRow = { ...model.attributes, ...Object.fromEntries(needs) };
       if (base && moves && !isGarbage(row)) this.write(row, model, model.local_updated_at);
-      // Somebody else may have both.
+      // The service has lost the record. Whoever has it with its target sends both, so no deletion may go up.
       else if (isLost) this.hardDestroy([model]);
       else this.destroy([model], { wasGarbage: true });
     }
@@ -218,7 +219,10 @@ export class SyncCollection extends RecordCollection {
     return openReceivedRecord(record, this.definition, options);
   }
 
-  /** A pending edit takes the place of a record that no key opens: the server must not take it for an edit of an older one. */
+  /**
+   * Lets an unsent edit take the place of a record that no key opens. With that one's time, the service takes the edit for one
+   * of its latest state.
+   */
   replaceUnreadable({ id, local_id, updated_at }: ReceivedRecord, sent?: SentRows): void {
     // A new record is known by its local id only, which the service tells the device that has made it.
     const made = local_id && sent?.has(local_id) ? this.findByLocalId(local_id) : undefined;
@@ -227,7 +231,7 @@ export class SyncCollection extends RecordCollection {
     this.write({ ...model.attributes, id, updated_at: updated_at as string }, model, model.local_updated_at);
   }
 
-  /** Saves what the server has sent, except for records that the user has changed or deleted since. */
+  /** Saves what the service has sent, except for records that the user has changed or deleted since. */
   saveSyncData(answer: CollectionAnswer, collections: Collections, syncKeysAndIdentities: boolean): void {
     // Without a key the stored records are unknown, so the response must be fetched again.
     invariant(this.cryptorName);

@@ -8,13 +8,13 @@ export type Fields = Readonly<Record<string, unknown>>;
 /** A record as stored on disk and in memory: secret fields are encrypted, and other records are references. */
 export interface StoredRow extends Fields {
   readonly local_id: number;
-  /** Missing until the server has given one. */
+  /** Missing until the service has given one. */
   readonly id?: number;
   readonly status: EntitySyncStatus;
   readonly updated_at?: string | null;
   readonly is_shared?: boolean;
   readonly encrypted_with?: number | null;
-  /** Missing once the server has the record as it is. */
+  /** Missing once the service has the record as it is. */
   readonly edit?: PendingEdit;
   readonly edited?: EditTimes;
   /** Whether a deleted record was cleared away because its target was gone, which the user has not asked for. */
@@ -57,7 +57,7 @@ export class SyncModel {
     return Boolean(this.attributes.id);
   }
 
-  /** Whether the record has changes that the server does not have yet. */
+  /** Whether the record has changes that the service does not have yet. */
   isDelayed(): boolean {
     return this.attributes.status !== "SYNCHRONIZED";
   }

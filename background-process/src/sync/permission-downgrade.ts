@@ -22,8 +22,8 @@ const isRefused = (run: RunRights, model: SyncModel): boolean =>
   !canEdit(run, model.attributes) &&
   isOlderThanRun(run, model);
 
-/** Whether the next push would erase records, because the user cannot view their vault any more. */
-export const hasUnseen = ({ collections }: Store, run: RunRights): boolean =>
+/** Whether the next push would drop records, because the user cannot view their vault any more. */
+export const wouldDropRecords = ({ collections }: Store, run: RunRights): boolean =>
   syncedCollectionNames.some((name) =>
     collections[name].delayedModels.some((model) => isRefused(run, model) && !canView(run, model.attributes)),
   );
@@ -40,8 +40,8 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
   ]);
   const returning = findReturning(store, refused);
   const others = refused.filter((model) => !returning.has(model));
-  const { unseen = [], viewOnly = [] } = Object.groupBy(others, ({ attributes }) =>
-    canView(run, attributes) ? "viewOnly" : "unseen",
+  const { dropped = [], viewOnly = [] } = Object.groupBy(others, ({ attributes }) =>
+    canView(run, attributes) ? "viewOnly" : "dropped",
   );
   store.database.transaction(() => {
     for (const link of refused.filter(isSharedLink)) leavePersonalLink(store, link, returning);
@@ -49,7 +49,7 @@ export function fixAfterPermissionDowngrade(store: Store, run: RunRights): void 
       if (isSharedLink(model) || isAboutTeamRecord(store, model)) model.collection.hardDestroy([model]);
       else returnHome(store, model, returning);
     }
-    for (const model of unseen) model.collection.hardDestroy([model]);
+    for (const model of dropped) model.collection.hardDestroy([model]);
     for (const model of viewOnly) moveToRoot(store, model);
     cleanUpSharedLinks(store, viewOnly.filter(isSharedLink));
     for (const model of viewOnly.filter((each) => !isSharedLink(each))) {

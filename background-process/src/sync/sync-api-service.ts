@@ -16,7 +16,7 @@ import type { Store } from "../storage/store.ts";
 import type { ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
-import { fixAfterPermissionDowngrade, hasUnseen } from "./permission-downgrade.ts";
+import { fixAfterPermissionDowngrade, wouldDropRecords } from "./permission-downgrade.ts";
 import type { SyncOptions } from "./sync-options.ts";
 
 /** The records that went into a push. They are only passed along with that push's complete response. */
@@ -137,7 +137,7 @@ export class SyncApiService {
     return this.#syncable.reduce((sum, collection) => sum + collection.countUnsent(options), 0);
   }
 
-  /** Drops the tombstones of records that the server never had. */
+  /** Drops the tombstones of records that the service never had. */
   removeUnsyncedDeleteFailedData(): void {
     const outcome = attempt(() => {
       for (const collection of this.#syncable) collection.removeUnsyncedDeleteFailedData();
@@ -145,8 +145,8 @@ export class SyncApiService {
     if (!outcome.ok) logger.exception("Cannot remove unsynced deleted data", outcome.error);
   }
 
-  hasUnseen(run: RunRights): boolean {
-    return hasUnseen(this.#store, run);
+  wouldDropRecords(run: RunRights): boolean {
+    return wouldDropRecords(this.#store, run);
   }
 
   tryFixCollectionsAfterPermissionDowngrade(run: RunRights): void {

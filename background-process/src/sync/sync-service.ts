@@ -303,7 +303,7 @@ export class SyncService {
   }
 
   async #push(options: SyncOptions, signal: AbortSignal, names_lost = false): Promise<SyncAnswer> {
-    if (this.#records.hasUnseen(options)) {
+    if (this.#records.wouldDropRecords(options)) {
       // Any answer tells whether it is only the service that has lost their vault.
       const answer = await this.#pull(signal, this.#latest);
       if (answer.is_put_back) await this.#save(answer, options, signal);

@@ -25,7 +25,7 @@ interface Versions {
  * Lays the user's unsent edit over the record as the service has it now, for the next push. Where both have changed a field,
  * the later change wins. Gives `theirs` itself if nothing is left to send. `theirMark` is that of the record's last edit.
  */
-export function mergeEdit(
+export function mergePendingEdit(
   collection: SyncCollection,
   collections: Collections,
   ours: StoredRow,
