@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
-import { setTimeout as delay, setImmediate } from "node:timers/promises";
+import { setImmediate } from "node:timers/promises";
 import type { ConnectionDelegate } from "#shared/connecting/connection-delegate.ts";
 import { ConnectionError } from "#shared/connecting/connection-error.ts";
 import { ConnectionAborted } from "#shared/errors.ts";
@@ -157,26 +157,23 @@ test('"exit" also ends a session whose device then ends the whole connection, bu
   }
 });
 
-test("what was typed into an inner shell or an editor does not explain why the server goes away", async (t) => {
+test("a shell that asks for a new password and then ends leaves its answer on the screen", async (t) => {
   const { host } = await startTestHost(t);
   const provider = makeSshProvider(t);
-  const editor = (read: string) =>
-    `printf '\\033[?1049h'; stty -echo -icanon; echo inside; ${read}; stty sane; printf '\\033[?1049l'`;
-  for (const [program, begun, keys, after] of [
-    ["PS1='inside$ ' sh", /server=\d+[\s\S]*inside\$ $/, "exit\r", /outer\$ $/],
-    [editor("read x"), /server=\d+[\s\S]*inside\r\n$/, ":q\r", /outer\$ $/],
-    [editor("head -c 1 >&2; sleep 60"), /server=\d+[\s\S]*inside\r\n$/, "\x04", "\x04"],
-  ] as const) {
+  const cases: [read: string, end: string][] = [
+    ["stty -echo; echo asking; read answer; stty echo; echo", "error: The server has ended the session"],
+    // A menu of which one item logs out.
+    ["echo asking; read answer", "disconnected"],
+  ];
+  for (const [read, end] of cases) {
     const { connection, ends } = testConnection(t, host);
     const shell = await openShell(provider, connection);
-    shell.sendData(`echo server=$(ps -o ppid= -p $$ | tr -d ' '); PS1='outer$ '; ${program}\r`);
-    const text = await shell.waitFor(begun);
-    shell.sendData(keys);
-    await shell.waitFor(after, shell.output.length);
-    await delay(1000);
-    process.kill(Number(/server=(\d+)/.exec(text)![1]));
+    shell.sendData(`exec sh -c '${read}; echo updated'\r`);
+    await shell.waitFor("asking\r\n");
+    for (const key of "12\r") shell.sendData(key);
     await shell.done;
-    assert.deepEqual(ends, ["error: The server has closed the connection"], program);
+    assert.match(shell.output, /updated\r\n$/);
+    assert.deepEqual([ends, shell.exitStatus], [[end], 0], read);
   }
 });
 
