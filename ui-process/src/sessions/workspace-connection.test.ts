@@ -177,7 +177,9 @@ test("what is typed in a broadcasting workspace reaches all its terminals, and n
       }),
     );
   // The other shell may still be at work when the active one has finished.
-  await untilEqual(async () => (await readTexts()).map((lines) => lines.includes(">")), [true, true]);
+  const haveFinished = async () =>
+    (await readTexts()).map((lines) => lines.some((line) => /^\d+>$/.test(line)));
+  await untilEqual(haveFinished, [true, true]);
   const texts = await readTexts();
   assert.deepEqual(
     texts.map((lines) => lines.filter((line) => line === "42").length),
