@@ -36,6 +36,7 @@ import { SshError, toSshError } from "./ssh-error.ts";
 import { Login, type LoginCallbacks, type LoginOptions } from "./ssh-login.ts";
 import {
   LoginSteps,
+  noteSignOfLife,
   onIdentification,
   openSession,
   type RemoteTerminal,
@@ -319,7 +320,10 @@ export class SshClient {
       throw refusal;
     }
     this.#isLoggedIn = true;
-    this.#socket.on("data", ({ length }) => countPacketGarbage(length));
+    this.#socket.on("data", ({ length }) => {
+      countPacketGarbage(length);
+      noteSignOfLife(this.#client);
+    });
     this.#options.logger.user("Logged in");
     this.#options.connectCallback();
   }

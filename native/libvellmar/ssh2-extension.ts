@@ -51,6 +51,7 @@ interface Insides {
   _chanMgr: { add(opened: { (error?: Error, channel?: Session): void; type?: string }): number };
   _agent: { getStream(answer: (error: Error | undefined, stream?: Duplex) => void): void } | undefined;
   _agentFwdEnabled: boolean;
+  _resetKA(): void;
 }
 
 interface IdentificationLine {
@@ -232,6 +233,12 @@ export function watchServerOffer(client: Client): () => string[] {
   });
   return () => offer;
 }
+
+/**
+ * Call this whenever something arrives after the login. The package itself only counts answers to keepalives, which an
+ * upload can hold up for minutes.
+ */
+export const noteSignOfLife = (client: Client): void => insides(client)._resetKA();
 
 /** As much as the package itself would grant a channel. */
 const WINDOW_SIZE = 2 * 1024 * 1024;

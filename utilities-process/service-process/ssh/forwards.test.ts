@@ -299,3 +299,30 @@ test("files and forwards give up a line that has died, while a session behind a 
   plugIn!();
   assert.equal((await answer).data, "back\n");
 });
+
+test("a forward whose upload holds up the answers to keepalives goes on while anything arrives", async (t) => {
+  const provider = makeSshProvider(t);
+  const { sshd, host } = await startTestHost(t);
+  const { port } = await startTcpRelay(t, sshd.port);
+  const lines = gatherSockets(t, port);
+  const target = createServer().listen(0, "127.0.0.1");
+  await once(target, "listening");
+  t.after(() => target.close());
+  t.mock.timers.enable({ apis: ["setInterval"] });
+  const { connection, ends } = testConnection(t, { ...host, ssh_config: { ...host.ssh_config, port } });
+  const hostPort = (target.address() as AddressInfo).port;
+  const rule = { type: "local", port: 0, host: "127.0.0.1", hostPort } as const;
+  const { handle } = await open(provider, connection, rule);
+  const client = connect(handle!.getBindPort(), "127.0.0.1").on("error", () => {});
+  const [sender] = (await once(target, "connection")) as [Socket];
+
+  lines[0]!.pause();
+  for (let minute = 1; minute <= 5; minute++) {
+    sender.write("more");
+    await Promise.race([once(client, "data"), once(client, "close")]);
+    t.mock.timers.tick(60_000);
+    await setImmediate();
+  }
+  assert.deepEqual(ends, []);
+  assert.equal(client.destroyed, false);
+});
