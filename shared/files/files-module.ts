@@ -93,7 +93,7 @@ export interface FilesModule {
   createUpload(id: string, file: OpenedFile, to: Folder): Promise<TransferDescription>;
   startTransfer(id: string): void;
   skipItems(id: string, paths: string[]): void;
-  skipAllFilesWithError(id: string, path: string): void;
+  skipAllFilesWithError(id: string): void;
   /** Also ends the making of a copy, which then rejects with `SftpUserError`. */
   closeTransfer(id: string): Promise<void>;
 

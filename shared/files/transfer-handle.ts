@@ -34,9 +34,9 @@ export class TransferHandle {
     this.#module.skipItems(this.description.id, paths).catch(() => {});
   }
 
-  /** Gives up what has failed like the node with this source path, and whatever will fail like it. */
-  skipAllFilesWithError(path: string): void {
-    this.#module.skipAllFilesWithError(this.description.id, path).catch(() => {});
+  /** Gives up what has failed, and whatever will fail, but for a lost connection. */
+  skipAllFilesWithError(): void {
+    this.#module.skipAllFilesWithError(this.description.id).catch(() => {});
   }
 
   /** Ends the copy for good. Settles once nothing is written any more. */

@@ -9,7 +9,6 @@ import { findUnsentFiles, localVersionOf, removeObsoleteFiles, saveOrigin } from
 const origin = {
   hostName: "",
   remotePath: "",
-  openedFolder: undefined,
   remoteVersion: "",
   remoteMode: 0o600,
 };

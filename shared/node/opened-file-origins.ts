@@ -13,8 +13,6 @@ interface OpenedFileOrigin {
   hostName: string;
   /** Of the file itself: the user may have opened a link to it. */
   remotePath: string;
-  /** To what the folder in which the user has opened it has led then. */
-  openedFolder: string | undefined;
   /** The host's file as it was when it was last fetched or sent. */
   remoteVersion: string;
   /** In case the file has to be made anew: the temporary copy is the user's alone. */

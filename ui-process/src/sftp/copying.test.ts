@@ -181,7 +181,7 @@ test("a copy that is discarded names the old file of which it has left only a pa
   await right.choose("relayed");
   await showNewFolder(left, { "index.html": "x".repeat(800_000) });
   const target = await showNewFolder(right, { "index.html": "old" });
-  const halfway = relay.holdAfter(1_200_000);
+  const halfway = relay.holdAfter(400_000);
   await left.dragTo(right, "index.html");
   await answer('"index.html"', "Replace");
   await halfway;

@@ -26,7 +26,7 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   const folder = await showNewFolder(right, { text });
   await right.row("text").dblclick();
   await right.button("UPLOAD").waitFor();
-  const halfway = relay.holdAfter(1_200_000);
+  const halfway = relay.holdAfter(400_000);
   await right.button("UPLOAD").click();
   await halfway;
   relay.cut();
@@ -43,7 +43,7 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   await right.goTo(folder);
   await right.row("text").dblclick();
   await right.button("UPLOAD").waitFor();
-  const halfwayAgain = relay.holdAfter(1_200_000);
+  const halfwayAgain = relay.holdAfter(400_000);
   await right.button("UPLOAD").click();
   await halfwayAgain;
   await right.button("Discard").click();
@@ -63,7 +63,7 @@ test("an upload into the host's very file is finished after a log-out, and delay
   const uploadHalfway = async () => {
     await right.row("text").dblclick();
     await right.button("UPLOAD").waitFor();
-    const halfway = relay.holdAfter(1_200_000);
+    const halfway = relay.holdAfter(400_000);
     await right.button("UPLOAD").click();
     await halfway;
   };
@@ -189,28 +189,23 @@ test("a user edits remote files in local applications", async (t) => {
     assert.equal(readFileSync(join(folder, "long"), "utf8"), `${text} edited`);
   });
 
-  await t.test(
-    "a file's second copy, which waits for the upload of the first, can be discarded",
-    async () => {
-      const text = "x".repeat(8_000_000);
-      const folder = await showNewFolder(right, { twice: text });
-      const rows = changed.getByRole("listitem");
-      for (const count of [1, 2]) {
-        await right.row("twice").dblclick();
-        await rows.nth(count - 1).waitFor();
-      }
-      const held = relay.holdAfter(1_000_000);
-      await right.button("UPLOAD ALL").click();
-      await held;
-      const waiting = rows.filter({ has: page.getByRole("button", { name: "UPLOAD" }) });
-      await waiting.getByRole("button", { name: "Discard" }).click();
-      await until(() => copiesOf("twice").length === 1);
-      await rows.nth(1).waitFor({ state: "detached" });
-      relay.release();
-      await untilNothingIsChanged();
-      assert.equal(readFileSync(join(folder, "twice"), "utf8"), `${text} edited`);
-    },
-  );
+  await t.test("of two copies of one file, the second is not sent while the first one is", async () => {
+    const folder = await showNewFolder(right, { twice: "x".repeat(500_000) });
+    const rows = changed.getByRole("listitem");
+    for (const count of [1, 2]) {
+      await right.row("twice").dblclick();
+      await rows.nth(count - 1).waitFor();
+    }
+    const held = relay.holdAfter(100_000);
+    await right.button("UPLOAD ALL").click();
+    await held;
+    await answer('Another copy of "twice" is being uploaded.', "OK");
+    relay.release();
+    await rows.nth(1).waitFor({ state: "detached" });
+    assert.match(readFileSync(join(folder, "twice"), "utf8"), /^x{500000} edited$/);
+    await right.button("Discard").click();
+    await untilNothingIsChanged();
+  });
 
   await t.test("an upload asks before it undoes what somebody else has changed", async () => {
     const folder = await showNewFolder(right, { shared: "text" });

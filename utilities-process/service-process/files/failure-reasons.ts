@@ -18,12 +18,6 @@ export function isAnswer(error: unknown): boolean {
   return (code ?? status) !== undefined && !isConnectionLost(error);
 }
 
-/** The same for all failures that a user would take for one. It is not meant to be read. */
-export function reasonOf(error: unknown): string | number {
-  const { code, status, message } = failureOf(answerBehind(error));
-  return code ?? status ?? message;
-}
-
 /** A session puts a path into its failures, and keeps the answer of the server or the disk as their cause. */
 const answerBehind = (error: unknown) =>
   error instanceof SftpSessionError || error instanceof SftpReadLinkError ? error.cause : error;

@@ -139,7 +139,7 @@ export class FilesServer {
     },
     startTransfer: (id) => this.#transfers.get(id)?.start(),
     skipItems: (id, paths) => this.#transfers.get(id)?.skipItems(paths),
-    skipAllFilesWithError: (id, path) => this.#transfers.get(id)?.skipAllFilesWithError(path),
+    skipAllFilesWithError: (id) => this.#transfers.get(id)?.skipAllFilesWithError(),
     closeTransfer: async (id) => {
       this.#work.get(id)?.abort(new SftpUserError());
       await this.#transfers.get(id)?.close();

@@ -83,6 +83,13 @@ export class RemoteEdits {
     const copy = this.#copies.get(tempDirectoryPath);
     const { browser } = this.#panel;
     if (!copy || copy.upload || !browser) return;
+    const isSameFile = ({ file, remotePath }: TemporaryCopy) =>
+      file.filename === copy.file.filename && remotePath === copy.remotePath;
+    // Sent at once, two versions of a file would be mixed up.
+    if ([...this.#copies.values()].some((other) => other.upload && isSameFile(other))) {
+      this.#panel.showError(new Error(`Another copy of "${copy.file.filename}" is being uploaded.`));
+      return;
+    }
     const { files, session } = browser;
     const { requestTransfer } = this.#services.transfers.questions;
     const handle = files

@@ -99,7 +99,7 @@ function TransferErrorDialog({ subject: items, answer, stop }: TransferErrorQues
         {
           label: "Skip all",
           variant: "ghost",
-          onClick: () => answer({ skippedItems: items.slice(0, index), skippedWithAllAlike: items[index] }),
+          onClick: () => answer({ skippedItems: items.slice(0, index), isSkipAll: true }),
         },
         {
           label: "Skip",

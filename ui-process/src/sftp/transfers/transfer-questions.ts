@@ -5,8 +5,8 @@ import { ViewState } from "../../base/events/view-state.ts";
 /** What the user decided about the failures of a copy. Those that are not skipped are tried again. */
 interface TransferErrorAnswer {
   skippedItems: DeferredFile[];
-  /** Skipped together with all others that fail alike, now or later. */
-  skippedWithAllAlike?: DeferredFile;
+  /** All others that have failed are skipped, too, and whatever will fail. */
+  isSkipAll?: boolean;
 }
 
 interface Asked<Kind, Subject, Answer> {

@@ -73,9 +73,9 @@ export class Transfers {
     const answer = await this.questions.requestTransferError(itemsWithError).catch(() => this.discard(id));
     const handle = this.#handles.get(id);
     if (!answer || !handle) return;
-    const { skippedItems, skippedWithAllAlike } = answer;
+    const { skippedItems, isSkipAll } = answer;
     if (skippedItems.length > 0) handle.skipItems(skippedItems.map(({ source }) => source.path));
-    if (skippedWithAllAlike) handle.skipAllFilesWithError(skippedWithAllAlike.source.path);
+    if (isSkipAll) handle.skipAllFilesWithError();
     this.retry(id);
   }
 

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   appendFileSync,
   chmodSync,
-  chownSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readFileSync,
   renameSync,
@@ -16,7 +17,6 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
-import { scheduler } from "node:timers/promises";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
@@ -25,7 +25,6 @@ import { useTestEnvironment } from "#testing/environment.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
-import { startProftpd } from "#testing/proftpd.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -34,7 +33,6 @@ import { LocalFileSystem } from "../file-systems/local-file-system.ts";
 import { SessionPath } from "../sessions/session-path.ts";
 import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, noQuestion, run, startFiles, untilTidy } from "../test-files.ts";
-import { isBeginningOf } from "./is-beginning-of.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
 test("an opened file is private, its saves are reported, and what is unsent is never lost", async (t) => {
@@ -79,17 +77,8 @@ test("an opened file is private, its saves are reported, and what is unsent is n
     symlinkSync(target, join(folder.path, "link"));
   };
   turnLink("untouched");
-  await assert.rejects(upload(), /no longer leads to .*real", so your changes were not sent/);
-  assert.deepEqual(readTree(folder.path), { real: "640: second", link: "-> untouched", untouched: "same" });
-  // The same if the whole folder was opened through a link, and the new one has no such file.
-  const releases = temporaryFolder(t);
-  writeTree(releases, { "2/other": "", current: "-> 2" });
-  const current = { ...folder, path: join(releases, "current") };
-  await assert.rejects(files.upload(edited, current, noQuestion), /no longer leads to/);
-  // A link that is gone leads nowhere else.
-  rmSync(join(folder.path, "link"));
   assert.deepEqual(await run(await upload()), []);
-  assert.deepEqual(readTree(folder.path), { real: "640: third", untouched: "same" });
+  assert.deepEqual(readTree(folder.path), { real: "640: third", link: "-> untouched", untouched: "same" });
   turnLink("real");
 
   // Somebody else edits the file, too.
@@ -166,38 +155,7 @@ test("an opened file is private, its saves are reported, and what is unsent is n
   assert.deepEqual(kept, [true, true, false]);
 });
 
-test("edits follow no link to a folder that leads elsewhere by now, but outlive the link of their file", async (t) => {
-  const { open, files } = await startFiles(t);
-  for (const host of [(await startTestHost(t)).host, await startProftpd(t)]) {
-    const remote = await open(host, {
-      "1/text": "first",
-      "1/link": "-> ../shared",
-      "2/other": "",
-      shared: "first",
-      current: "-> 1",
-    });
-    const { path } = remote.folder;
-    const folder = { ...remote.folder, path: join(path, "current") };
-    const [text, link] = await Promise.all(
-      ["text", "link"].map(async (filename) => {
-        const transfer = await files.download(folder, filename, "the host");
-        assert.deepEqual(await run(transfer), []);
-        const tempDirectoryPath = transfer.description.destination.path;
-        writeFileSync(join(tempDirectoryPath, filename), "edited");
-        return { tempDirectoryPath, filename };
-      }),
-    );
-    rmSync(join(path, "1/link"));
-    assert.deepEqual(await run(await files.upload(link!, folder, noQuestion)), []);
-    rmSync(join(path, "current"));
-    symlinkSync("2", join(path, "current"));
-    await assert.rejects(files.upload(text!, folder, noQuestion), /no longer leads to/);
-    const { "1/text": kept, shared } = readTree(path);
-    assert.deepEqual([kept, shared], ["first", "edited"]);
-  }
-});
-
-test("no upload undoes what has been written since without a question: none that is slow, retried or the second", async (t) => {
+test("no upload undoes what has been written since without a question, also if it is slow or retried", async (t) => {
   const { open, files, client } = await startFiles(t);
   const { sshd, privateKey } = await startTestHost(t);
   const relay = await startTcpRelay(t, sshd.port);
@@ -213,12 +171,6 @@ test("no upload undoes what has been written since without a question: none that
   };
   const upload = (file: OpenedFile, behavior: TransferBehavior) =>
     files.upload(file, folder, answering({ shared: behavior }));
-
-  const copies = [await edit("one"), await edit("another")] as const;
-  const uploads = [upload(copies[0], "replace"), upload(copies[1], "skip")];
-  const [, second] = await Promise.allSettled(uploads.map(async (transfer) => run(await transfer)));
-  assert.ok(second?.status === "rejected" && second.reason instanceof SftpUserError);
-  assert.deepEqual(readTree(folder.path), { shared: "one" });
 
   for (const behavior of ["skip", "replace"] as const) {
     const transfer = await upload(await edit("edited"), behavior);
@@ -257,74 +209,53 @@ test("no upload undoes what has been written since without a question: none that
   }
 });
 
-test(
-  "a colleague's file, which has to be written in place, loses no later save without a question either",
-  needsRoot("to give a file to somebody else"),
-  async (t) => {
-    const { open, files, client } = await startFiles(t);
-    // Its users may write the file, but cannot give another one to its owner.
-    const program = "setpriv --bounding-set=-chown,-fowner /usr/lib/openssh/sftp-server";
-    const { sshd, privateKey } = await startTestHost(t, [`ForceCommand ${program}`]);
-    const relay = await startTcpRelay(t, sshd.port);
-    const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
-    const remote = await open(host, { shared: "first" });
-    const { folder } = remote;
-    const place = join(folder.path, "shared");
-    chownSync(place, 1234, 1234);
-    const text = "x".repeat(800_000);
-    const uploadText = async (behavior: TransferBehavior) => {
-      const opening = await files.download(folder, "shared", "the host");
-      assert.deepEqual(await run(opening), []);
-      const { path } = opening.description.destination;
-      writeFileSync(join(path, "shared"), text);
-      const file = { tempDirectoryPath: path, filename: "shared" };
-      return files.upload(file, folder, answering({ shared: behavior }));
-    };
-    for (const behavior of ["skip", "replace"] as const) {
-      const transfer = await uploadText(behavior);
-      const halfway = relay.holdAfter(300_000);
-      const failures = run(transfer);
-      await halfway;
-      writeFileSync(place, "meanwhile");
-      relay.release();
-      assert.deepEqual(await failures, behavior === "skip" ? ["closed"] : []);
-      assert.deepEqual(readTree(folder.path), { shared: behavior === "skip" ? "meanwhile" : text });
-      assert.equal(statSync(place).uid, 1234);
-    }
+test("a small edit is written into the host's own file, and if the line drops meanwhile, a retry mends that without a question", async (t) => {
+  const { open, files, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const remote = await open(host, { text: "first" });
+  const { folder } = remote;
+  linkSync(join(folder.path, "text"), join(folder.path, "other name"));
+  const opening = await files.download(folder, "text", "the host");
+  assert.deepEqual(await run(opening), []);
+  const file = { tempDirectoryPath: opening.description.destination.path, filename: "text" };
+  const save = (text: string) => writeFileSync(join(file.tempDirectoryPath, "text"), text);
+  const edited = "x".repeat(800_000);
+  save(edited);
+  const transfer = await files.upload(file, folder, noQuestion);
+  const halfway = relay.holdAfter(300_000);
+  const failures = run(transfer);
+  await halfway;
+  relay.cut();
+  assert.match((await failures).join(), /the file now holds only a part/);
+  await remote.finished;
+  assert.match((await run(transfer)).join(), /Connection lost/);
+  await remote.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(folder.path), { text: edited, "other name": edited });
 
-    const uploadHalfwayInPlace = async () => {
-      writeFileSync(place, "first");
-      const transfer = await uploadText("skip");
-      const halfway = relay.holdAfter(1_200_000);
-      const failures = run(transfer);
-      await halfway;
-      return { transfer, failures };
-    };
+  save("edited again");
+  assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
+  assert.deepEqual(readTree(folder.path), { text: "edited again", "other name": "edited again" });
+});
 
-    // A part that an upload has left is nobody's work, but what somebody has repaired since is.
-    for (const repaired of [undefined, "repaired"]) {
-      const { transfer, failures } = await uploadHalfwayInPlace();
-      relay.cut();
-      assert.match((await failures).join(), /the file now holds only a part/);
-      await remote.finished;
-      // A retry without a connection changes nothing about it.
-      assert.match((await run(transfer)).join(), /Connection lost/);
-      if (repaired) writeFileSync(place, repaired);
-      await remote.reconnect(testConnection(t, host).connection, client);
-      assert.deepEqual(await run(transfer), repaired ? ["closed"] : []);
-      assert.deepEqual(readTree(folder.path), { shared: repaired ?? text });
-    }
-
-    // The upload goes on into the old file, which many editors replace by a new one.
-    const { transfer, failures } = await uploadHalfwayInPlace();
-    writeFileSync(`${place}.new`, "replaced");
-    renameSync(`${place}.new`, place);
-    relay.release();
-    assert.match((await failures).join(), /Somebody else has changed the file/);
-    assert.deepEqual(await run(transfer), ["closed"]);
-    assert.deepEqual(readTree(folder.path), { shared: "replaced" });
-  },
-);
+test("where a host's file is mounted alone, as in a container, the edit shows", needsMounts, async (t) => {
+  const { open, files } = await startFiles(t);
+  const { host } = await startTestHost(t);
+  const { folder } = await open(host, { "app.conf": "old", mounted: "" });
+  const script = "mount --bind app.conf mounted && echo ready && read line && cat mounted";
+  const container = spawn("unshare", ["--mount", "sh", "-c", script], { cwd: folder.path });
+  await once(container.stdout, "data");
+  const opening = await files.download(folder, "app.conf", "the host");
+  assert.deepEqual(await run(opening), []);
+  const file = { tempDirectoryPath: opening.description.destination.path, filename: "app.conf" };
+  writeFileSync(join(file.tempDirectoryPath, "app.conf"), "new");
+  assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
+  container.stdin.end("\n");
+  const [seen] = await once(container.stdout, "data");
+  assert.equal(String(seen), "new");
+});
 
 test("a host's script is marked as a download on Windows, which then asks before it runs it", async (t) => {
   const folder = temporaryFolder(t);
@@ -346,23 +277,6 @@ test("a host's script is marked as a download on Windows, which then asks before
     assert.deepEqual(await run(download), []);
     assert.deepEqual(readTree(download.destination.currentPath), expected);
     openedFiles.close();
-  }
-});
-
-test("only what a file begins with counts as a part of it, however long it is", async (t) => {
-  const folder = temporaryFolder(t);
-  const system = { isWindows: false };
-  const session = new SftpSession(new LocalFileSystem(system), new SessionPath(folder, system), "local");
-  const whole = "0123456789".repeat(300_000);
-  for (const [part, expected] of [
-    ["", true],
-    [whole.slice(0, 2_500_001), true],
-    [whole, true],
-    [`${whole.slice(0, 2_500_001)}-`, false],
-    [`${whole}0`, false],
-  ] as const) {
-    writeTree(folder, { part, whole });
-    assert.equal(await isBeginningOf([session, "part"], [session, "whole"], part.length), expected);
   }
 });
 
@@ -422,48 +336,6 @@ test(
     assert.equal(statSync(place).size, 20_000_000);
   },
 );
-
-test("what an upload has sent counts as nobody else's change, also when the line drops before the host's last answers", async (t) => {
-  const { open, files, client } = await startFiles(t);
-  const { sshd, privateKey } = await startTestHost(t);
-  const delayMs = 30;
-  const relay = await startTcpRelay(t, sshd.port, delayMs);
-  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
-  const remote = await open(host, { text: "first" });
-  const { folder } = remote;
-  const opening = await files.download(folder, "text", "the host");
-  assert.deepEqual(await run(opening), []);
-  const file = { tempDirectoryPath: opening.description.destination.path, filename: "text" };
-  const save = (text: string) => writeFileSync(join(file.tempDirectoryPath, "text"), text);
-  const untilPlaced = async (text: string) => {
-    while (readFileSync(join(folder.path, "text"), "utf8") !== text) await scheduler.wait(5);
-  };
-  // The answer that the file has its place is lost, or the one to the look that follows.
-  for (const answersLeft of [0, 1]) {
-    save(`edited ${answersLeft}`);
-    const transfer = await files.upload(file, folder, noQuestion);
-    const failures = run(transfer);
-    await untilPlaced(`edited ${answersLeft}`);
-    await scheduler.wait(answersLeft * 2 * delayMs);
-    relay.cut();
-    const isUnsure = (await failures).length > 0;
-    await remote.finished;
-    await remote.reconnect(testConnection(t, host).connection, client);
-    if (isUnsure) assert.deepEqual(await run(transfer), []);
-    save(`edited ${answersLeft} twice`);
-    assert.deepEqual(await run(await files.upload(file, folder, noQuestion)), []);
-    assert.deepEqual(readTree(folder.path), { text: `edited ${answersLeft} twice` });
-  }
-
-  // What somebody else saves right after an upload, before its last look at the host, is not taken for the upload's.
-  save("edited again");
-  const failures = run(await files.upload(file, folder, noQuestion));
-  await untilPlaced("edited again");
-  writeFileSync(join(folder.path, "text"), "from a colleague");
-  assert.deepEqual(await failures, []);
-  save("edited later");
-  await assert.rejects(files.upload(file, folder, answering({ text: "skip" })), SftpUserError);
-});
 
 test("settings of a host's running system can be edited", needsMounts, async (t) => {
   const { open, files } = await startFiles(t);

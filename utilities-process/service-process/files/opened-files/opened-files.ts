@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { SftpTransferError, SftpUserError } from "#shared/files/errors.ts";
-import { type FileAttributes, isRegularFile, makeFileEntry } from "#shared/files/file-entry.ts";
+import { makeFileEntry } from "#shared/files/file-entry.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { RequestTransfer } from "#shared/files/transfer.ts";
 import {
@@ -12,7 +12,6 @@ import {
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { modeFor } from "../transfers/file-copier.ts";
 import { TransferStream } from "../transfers/transfer-stream.ts";
-import { isBeginningOf } from "./is-beginning-of.ts";
 import { markAsDownloaded } from "./mark-as-downloaded.ts";
 import { OpenedFileWatcher } from "./opened-file-watcher.ts";
 import { TempLoaderSession } from "./temp-loader-session.ts";
@@ -25,8 +24,6 @@ export class OpenedFiles {
   #onLeft: (tempDirectoryPath: string) => void;
   /** By temporary folder. */
   #watchers = new Map<string, OpenedFileWatcher>();
-  /** Each settles when the last upload to a host's file has stopped, if only for the user to retry it. */
-  #uploads = new Map<string, Promise<void>>();
 
   /** `onLeft` is called for each file that is not watched here any more, but stays on disk. */
   constructor({
@@ -43,10 +40,7 @@ export class OpenedFiles {
   async createDownload(source: SftpSession, filename: string, hostName: string): Promise<TransferStream> {
     const entry = await source.getEntry(filename, { followsLinks: true });
     if (entry.isDirectory) throw new SftpTransferError(`"${filename}" is a folder.`);
-    const [remotePath, openedFolder] = await Promise.all([
-      source.client.realpath(source.fullPath(filename)),
-      source.client.realpath(source.currentPath).catch(() => undefined),
-    ]);
+    const remotePath = await source.client.realpath(source.fullPath(filename));
     const temp = TempLoaderSession.connect();
     const file = { tempDirectoryPath: await temp.createTempFolderForFile(), filename };
     const [data] = await source.getDirectoryData([entry], { destination: temp });
@@ -65,7 +59,6 @@ export class OpenedFiles {
         filename,
         hostName,
         remotePath,
-        openedFolder,
         remoteVersion: remoteVersionOf(entry.attrs),
         remoteMode: modeFor(entry.attrs),
         sentVersion,
@@ -81,24 +74,54 @@ export class OpenedFiles {
     destination: SftpSession,
     requestTransfer: RequestTransfer,
   ): Promise<TransferStream> {
-    const origin = readOrigin(this.#folderOf(file).currentPath);
-    const remotePath = origin?.remotePath ?? destination.fullPath(file.filename);
-    // The file may have been opened twice. The second copy must find what the first has made of it.
-    const place = `${destination.sessionId} ${remotePath}`;
-    const earlier = this.#uploads.get(place);
-    const { promise: stopped, resolve: stop } = Promise.withResolvers<void>();
-    this.#uploads.set(place, stopped);
-    await earlier;
-    try {
-      const stream = await this.#makeUpload(file, destination, remotePath, requestTransfer);
-      stream.subscribe(({ type }) => (type === "error" || type === "end") && stop());
-      // A discarded one may still write for a while.
-      void stream.settled.then(stop);
-      return stream;
-    } catch (error) {
-      stop();
-      throw error;
-    }
+    const source = this.#folderOf(file);
+    const watcher = this.watch(file);
+    const { filename, tempDirectoryPath } = file;
+    const origin = readOrigin(tempDirectoryPath);
+    const remotePath = origin?.remotePath ?? destination.fullPath(filename);
+    const findVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
+    let replaceable = origin?.remoteVersion;
+    const mayReplace = async (isCutShort = false) => {
+      if (!origin) return true;
+      const version = await findVersion();
+      // Nobody would miss the part that the last try has left there.
+      if (version !== replaceable && !isCutShort) {
+        const answer = await requestTransfer({
+          text: filename,
+          place: `${origin.hostName}: ${remotePath}`,
+          isSingle: true,
+          isDirectory: false,
+          doubt: "changedByOthers",
+        }).catch(() => undefined);
+        if (answer?.behavior !== "replace") return false;
+      }
+      replaceable = version;
+      return true;
+    };
+    if (!(await mayReplace())) throw new SftpUserError();
+    const folder = destination.clone(posix.dirname(remotePath));
+    const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
+    const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
+    let version: string | undefined;
+    let isSkipped = false;
+    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
+      mode: origin?.remoteMode,
+      mayReplace,
+      onReading: () => {
+        version = watcher.version;
+      },
+      beforeEnd: async () => {
+        if (!origin || isSkipped) return;
+        const remoteVersion = await findVersion().catch(() => "");
+        saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
+      },
+    });
+    stream.subscribe(({ type }) => {
+      isSkipped ||= type === "skip";
+      // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
+      if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));
+    });
+    return stream;
   }
 
   /** Until an upload, the file counts as having unsent changes. */
@@ -144,104 +167,9 @@ export class OpenedFiles {
     return temp.clone(tempDirectoryPath);
   }
 
-  async #makeUpload(
-    file: OpenedFile,
-    destination: SftpSession,
-    remotePath: string,
-    requestTransfer: RequestTransfer,
-  ): Promise<TransferStream> {
-    const openedPath = destination.fullPath(file.filename);
-    const source = this.#folderOf(file);
-    const watcher = this.watch(file);
-    let version: string | undefined;
-    const { filename, tempDirectoryPath } = file;
-    const origin = readOrigin(tempDirectoryPath);
-    await refuseIfTurned(destination, openedPath, remotePath, origin?.openedFolder);
-    const findRemote = () => destination.client.getAttrs(remotePath);
-    let replaceable = origin?.remoteVersion;
-    let written: FileAttributes | undefined;
-    const mayReplace = async (isCutShort = false) => {
-      if (!origin) return true;
-      const remote = await findRemote();
-      const remoteVersion = remoteVersionOf(remote);
-      if ([replaceable, written && remoteVersionOf(written)].includes(remoteVersion)) return true;
-      // Nobody would miss what the last try has left there, but somebody may have repaired the file since.
-      const mayBePart = isCutShort && remote && isRegularFile(remote);
-      if (mayBePart && (await isBeginningOf([destination, remotePath], [source, filename], remote.size))) {
-        replaceable = remoteVersion;
-        return true;
-      }
-      const question = {
-        text: filename,
-        place: `${origin.hostName}: ${openedPath}`,
-        isSingle: true,
-        isDirectory: false,
-        doubt: "changedByOthers",
-      } as const;
-      const answer = await requestTransfer(question).catch(() => undefined);
-      if (answer?.behavior !== "replace") return false;
-      replaceable = remoteVersion;
-      return true;
-    };
-    if (!(await mayReplace())) throw new SftpUserError();
-    const folder = destination.clone(posix.dirname(remotePath));
-    const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
-    const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
-    let isSkipped = false;
-    const beforeEnd = async () => {
-      if (!origin || isSkipped) return;
-      const remote = await findRemote().catch(() => written);
-      // Some servers give a renamed file a new time, but one of another size has been saved by somebody else just now.
-      const isOwn = !written || remote?.size === written.size;
-      const remoteVersion = remoteVersionOf(isOwn ? remote : written);
-      saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
-    };
-    const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
-      mode: origin?.remoteMode,
-      mayReplace,
-      onReading: () => {
-        version = watcher.version;
-      },
-      onWritten: (attrs) => {
-        written = attrs;
-      },
-      beforeEnd,
-    });
-    stream.subscribe(({ type }) => {
-      isSkipped ||= type === "skip";
-      // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
-      if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));
-    });
-    return stream;
-  }
-
   async #remove(folder: string): Promise<void> {
     this.#watchers.get(folder)?.close();
     this.#watchers.delete(folder);
     removeOpenedFile(folder);
   }
-}
-
-/**
- * The file may have been opened through a link, such as one to the current release, that leads elsewhere by now. Nobody
- * would look for the changes in the old file, and nobody has seen what the new one holds.
- */
-async function refuseIfTurned(
-  host: SftpSession,
-  openedPath: string,
-  remotePath: string,
-  openedFolder: string | undefined,
-): Promise<void> {
-  if (openedPath === remotePath) return;
-  const resolve = (path: string) => host.client.realpath(path).catch(() => undefined);
-  const current = await resolve(openedPath);
-  if (current === remotePath) return;
-  // Many servers answer also for a path that nothing has any more. If its folder is the same, only the link was removed.
-  const isMissing = !(await host.client.getAttrs(openedPath));
-  if (isMissing && (await resolve(posix.dirname(openedPath))) === openedFolder) return;
-  // The folder may have been moved, and a link put in its place.
-  if (current && current === (await resolve(remotePath))) return;
-  throw new SftpTransferError(
-    `"${openedPath}" no longer leads to "${remotePath}", so your changes were not sent. Open the file again where you want them.`,
-  );
 }

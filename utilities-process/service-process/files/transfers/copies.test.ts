@@ -25,7 +25,6 @@ import type {
   TransferEvent,
   TransferQuestion,
 } from "#shared/files/transfer.ts";
-import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
 import { needsRoot } from "#testing/needs-root.ts";
 import { testConnection, testHost } from "#testing/ssh-connection.ts";
@@ -324,7 +323,7 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
     events.filter(({ type }) => type === "skip"),
     [{ type: "skip", items: 1, files: 1, bytes: 600_000 }],
   );
-  transfer.skipAllFilesWithError("t/pipe");
+  transfer.skipAllFilesWithError();
   assert.deepEqual(await run(transfer), []);
   assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "640: back" });
 });
@@ -390,13 +389,13 @@ test("a folder or link that cannot be made ends the run, and nothing of a host i
   const inTheWay = { "t/sub": `-> ${outside}`, "t/link": "a file", "t/latest": "-> release 5" };
   const destination = await open(host, inTheWay);
   const transfer = await prepare(source, ["t"], destination, answering({ t: "merge" }));
-  const failure = (name: string) => [
-    `SftpError: Failure while transferring "${destination.currentPath}/t/${name}".`,
+  const failure = (kind: string, name: string) => [
+    `Error: A ${kind} of the same name is in the way while transferring "${destination.currentPath}/t/${name}".`,
   ];
-  assert.deepEqual(await run(transfer), failure("sub"));
+  assert.deepEqual(await run(transfer), failure("link", "sub"));
   assert.deepEqual(readTree(destination.currentPath), inTheWay);
   transfer.skipItems(["t/sub"]);
-  assert.deepEqual(await run(transfer), failure("link"));
+  assert.deepEqual(await run(transfer), failure("file", "link"));
 
   transfer.skipItems(["t/link"]);
   assert.deepEqual(await run(transfer), []);
@@ -412,8 +411,8 @@ test("a folder or link that cannot be made ends the run, and nothing of a host i
   assert.deepEqual(readTree(outside), { "deep/file": "1" });
 });
 
-test("skipping all failures of one kind hides no other, nor a lost connection, and what is left out is counted", async (t) => {
-  const { open, prepare } = await startFiles(t);
+test("skipping all failures skips those of any kind, but for a lost connection, and what is left out is counted", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
   const { host, relay } = await startBehindRelay(t);
   const source = await open("local", {
     "a/link 1": "-> x",
@@ -421,37 +420,21 @@ test("skipping all failures of one kind hides no other, nor a lost connection, a
     "a/file 1": "new",
     "a/file 2": "new",
     "b/file": "new",
-    "c/file": "new",
   });
   const destination = await open(host);
-  const transfer = await prepare(source, ["a"], destination);
+  const transfer = await prepare(source, ["a", "b"], destination);
   const inTheWay = { "a/link 1": "old", "a/link 2": "old", "a/file 1/x": "old", "a/file 2/x": "old" };
   writeTree(destination.currentPath, inTheWay);
-  const events: TransferEvent[] = [];
-  /** The paths at which a run has failed. The first is the one that the user is shown. */
-  const failures = async (transfer: TransferHandle) => {
-    await run(transfer, events);
-    const last = events.at(-1)!;
-    return last.type === "error" ? last.deferredFiles.map(({ source }) => source.path) : [];
-  };
-  const [link, ...furtherLinks] = await failures(transfer);
-  assert.match(link!, /link/);
-  assert.deepEqual(furtherLinks, []);
-  transfer.skipAllFilesWithError(link!);
-  const files = await failures(transfer);
-  assert.deepEqual(files.toSorted(), ["a/file 1", "a/file 2"]);
-  transfer.skipAllFilesWithError(files[0]!);
-  assert.deepEqual(await failures(transfer), []);
-  assert.deepEqual(readTree(destination.currentPath), inTheWay);
-  const leftOut = events.reduce((sum, event) => sum + (event.type === "skip" ? event.items : 0), 0);
-  assert.equal(leftOut, 4);
-
-  const interrupted = await prepare(source, ["b", "c"], destination);
   relay.cut();
   await destination.finished;
-  assert.deepEqual(await failures(interrupted), ["b"]);
-  interrupted.skipAllFilesWithError("b");
-  assert.deepEqual(await failures(interrupted), ["c"]);
+  assert.match((await run(transfer)).join("\n"), /^[^\n]*Connection lost[^\n]*\/a"\.$/);
+  transfer.skipAllFilesWithError();
+  await destination.reconnect(testConnection(t, host).connection, client);
+  const events: TransferEvent[] = [];
+  assert.deepEqual(await run(transfer, events), []);
+  assert.deepEqual(readTree(destination.currentPath), { ...inTheWay, "b/file": "new" });
+  const leftOut = events.reduce((sum, event) => sum + (event.type === "skip" ? event.items : 0), 0);
+  assert.equal(leftOut, 4);
 });
 
 test("a copy never destroys its own source, also when one folder has two names", async (t) => {

@@ -7,8 +7,8 @@ import { isForbidden } from "../failure-reasons.ts";
 import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { type CopyParts, FileCopier } from "./file-copier.ts";
-import { PlaceTaker } from "./place-taker.ts";
-import { foldPath, type Placed } from "./placed.ts";
+import { inTheWay, PlaceTaker } from "./place-taker.ts";
+import type { Placed } from "./placed.ts";
 
 /** Makes the folders, links and files of one copy, each by itself. */
 export class DestinationWriter {
@@ -22,8 +22,6 @@ export class DestinationWriter {
   #canReplace: Promise<boolean> | undefined;
   /** Of the folders of this copy, by their paths. */
   #modes = new Map<string, number>();
-  /** Those that have been begun, by their folded paths. */
-  #links = new Map<string, Placed>();
   /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
   #cutOff = new WeakSet<Placed>();
 
@@ -31,7 +29,7 @@ export class DestinationWriter {
     this.#source = parts.source;
     this.#destination = parts.destination;
     this.#places = new PlaceTaker(parts.destination);
-    this.#files = new FileCopier(parts, this.#places, (file) => this.#links.has(foldPath(file.destination)));
+    this.#files = new FileCopier(parts, this.#places);
   }
 
   get overwriting(): ReadonlySet<Placed> {
@@ -79,13 +77,13 @@ export class DestinationWriter {
       if (followsLinks && attrs && isSymbolicLink(attrs)) {
         attrs = await this.#findInTheWay(path, { followsLinks });
       }
-      if (!attrs || !isDirectory(attrs)) throw error;
+      if (!attrs) throw error;
+      if (!isDirectory(attrs)) throw inTheWay(attrs);
     });
   }
 
-  /** Makes the folders of these nodes again that somebody has removed since an earlier run, and minds what was added. */
+  /** Makes the folders of these nodes again that somebody has removed since an earlier run. */
   async prepareFurtherRun(nodes: Placed[]): Promise<void> {
-    this.#files.isFurtherRun = true;
     const { client } = this.#destination;
     const toMake = new Set(
       nodes.filter(({ source }) => source.origin.isDirectory).map(({ destination }) => destination),
@@ -107,40 +105,24 @@ export class DestinationWriter {
     await Promise.allSettled(inMadeFolders.map(async (node) => restore(posix.dirname(this.#pathOf(node)))));
   }
 
-  /** Replaces another link, but nothing else, nor a link of this copy whose name the destination takes for the same. */
+  /** Replaces another link, but nothing else. */
   async makeLink(link: Placed): Promise<void> {
     const { client } = this.#destination;
     const path = this.#pathOf(link);
     const target = link.source.targetPath!;
-    const finalPath = this.#destination.fullPath(link.destination);
-    const name = foldPath(link.destination);
-    const namesake = this.#links.get(name) ?? link;
-    this.#links.set(name, namesake);
-    await client.symlink(path, target, finalPath).catch(async (error) => {
+    const make = () => client.symlink(path, target, this.#destination.fullPath(link.destination));
+    await this.#places.refuseTaken(path);
+    await make().catch(async (error) => {
       if (isConnectionLost(error)) this.#cutOff.add(link);
       const old = await this.#findInTheWay(path);
-      if (!old || !isSymbolicLink(old)) throw error;
-      const oldTarget = await client.readlink(path, old.size);
-      if (oldTarget === target) return;
-      if (!(link.mayExist || this.#cutOff.has(link)) || namesake !== link) throw error;
-      if (client.followsLinks) {
-        // Some hosts let nobody make links. The old one could not even be put back.
-        if (isForbidden(error)) throw error;
-        await client.unlink(path);
-        return client.symlink(path, target, finalPath).catch(async (error) => {
-          await client.symlink(path, oldTarget).catch(() => {});
-          throw error;
-        });
-      }
-      const made = this.#places.pathBeside(path);
-      try {
-        await client.symlink(made, target, finalPath);
-        await this.#places.placeFile(made, path);
-      } catch (error) {
-        await this.#places.clear(made);
-        throw error;
-      }
+      // Some hosts let nobody make links.
+      if (!old || isForbidden(error)) throw error;
+      if (!isSymbolicLink(old)) throw inTheWay(old);
+      if ((await client.readlink(path, old.size)) === target) return;
+      if (!(link.mayExist || this.#cutOff.has(link))) throw inTheWay(old);
+      await this.#places.replaceLink(path, old, make);
     });
+    this.#places.take(path);
   }
 
   async copyFile(file: Placed, onBlock: (bytes: number) => void): Promise<void> {

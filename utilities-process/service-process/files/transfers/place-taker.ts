@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import { type FileAttributes, isDirectory, isRegularFile } from "#shared/files/file-entry.ts";
+import { type FileAttributes, isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
 import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import { isForbidden } from "../failure-reasons.ts";
@@ -9,16 +9,10 @@ import { foldPath } from "./placed.ts";
 
 const ACCESS_BITS = 0o7777;
 
-/** By place, the temporary paths of the new files that are about to take it, in any copy. No look shows them there yet. */
-const claims = new Map<string, string>();
-
-/** The file that has the place must stay. If it holds what the new one would, the copy has nothing left to do there. */
-export class PlaceTakenError extends Error {
-  override name = "Error";
-
-  constructor(message = "Another file has come there since the copy began") {
-    super(message);
-  }
+/** Says more than the "Failure" with which most servers answer. */
+export function inTheWay(attrs: FileAttributes): Error {
+  const kind = isDirectory(attrs) ? "folder" : isSymbolicLink(attrs) ? "link" : "file";
+  return new Error(`A ${kind} of the same name is in the way`);
 }
 
 /**
@@ -28,17 +22,12 @@ export class PlaceTakenError extends Error {
 export class PlaceTaker {
   #destination: SftpSession;
   /**
-   * Paths at which something may stand that is to be removed. A lost connection leaves it for later. All are temporary but
-   * those with the sizes that a part of a new file can have there.
+   * The temporary paths of what is to be removed, which a lost connection leaves for later. An old file or folder goes back to
+   * its place if nothing has taken that.
    */
-  #leftovers = new Map<string, "made" | "outdated" | number[]>();
-  /** Old files and folders that may have lost their place, by the temporary path that each has then. */
-  #movedAside = new Map<string, { path: string; made: string }>();
-  /** The temporary paths of those that have lost it, by the path under which the new one has grown. */
+  #leftovers = new Map<string, { place?: string }>();
+  /** The temporary paths of what has lost its place, by the path under which the new one has grown. */
   #outdated = new Map<string, string>();
-  /** The temporary paths of those that are no folders. */
-  #files = new Set<string>();
-
   /** The first path that was taken of all that differ in case only. */
   #taken = new Map<string, string>();
 
@@ -55,7 +44,7 @@ export class PlaceTaker {
 
   /** From now on, `clear` and `clearAll` remove what this copy has made there. */
   giveUp(made: string): void {
-    this.#leftovers.set(made, "made");
+    this.#leftovers.set(made, {});
   }
 
   /** Whether what has grown there has taken the place of something else. */
@@ -63,31 +52,14 @@ export class PlaceTaker {
     return this.#outdated.has(made);
   }
 
-  /** The same for a file that has one of these sizes. Anything else is not what this copy has left there. */
-  giveUpPart(path: string, sizes: number[]): void {
-    this.#leftovers.set(path, sizes);
-  }
-
   /** If it fails now, `clearAll` tries again. */
   async clear(temporary: string): Promise<void> {
-    const kind = this.#leftovers.get(temporary);
-    try {
-      const isForeign = Array.isArray(kind) && !(await this.#hasSize(temporary, kind));
-      if (kind && !isForeign) {
-        await this.#remove(temporary).catch((error) => {
-          // An old file can have further names, under which it must not lose its content.
-          if (kind === "outdated" || !isForbidden(error)) throw error;
-          return this.#empty(temporary);
-        });
-      }
-      this.#leftovers.delete(temporary);
-    } catch {}
+    await this.#remove(temporary).catch(() => {});
   }
 
   /** Must not run while something takes its place. */
   async clearAll(): Promise<void> {
     const limit = limitConcurrency();
-    await Promise.allSettled([...this.#movedAside.keys()].map((aside) => limit(() => this.#settle(aside))));
     await Promise.all([...this.#leftovers.keys()].map((temporary) => limit(() => this.clear(temporary))));
   }
 
@@ -105,9 +77,8 @@ export class PlaceTaker {
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
   }
 
-  /** Notes that something of this copy stands there, which is to stay. */
+  /** Notes that something of this copy stands there. */
   take(path: string): void {
-    this.#leftovers.delete(path);
     const folded = foldPath(path);
     if (!this.#taken.has(folded)) this.#taken.set(folded, path);
   }
@@ -128,6 +99,15 @@ export class PlaceTaker {
     );
   }
 
+  /** Rejects if something has come to the place of a new file while that was on its way. */
+  async refuseNewcomer(path: string): Promise<void> {
+    const other = await this.#destination.client.getAttrs(path).catch((error) => {
+      // Some servers let nobody look, or have another word for a free place.
+      if (isConnectionLost(error)) throw error;
+    });
+    if (other) throw new Error("Another file has come there since the copy began");
+  }
+
   /** Some servers let nobody rename a file, or have no hidden names. They say so even of one that does not exist. */
   canRename(operation: "rename" | "renameOver"): Promise<boolean> {
     const [from, to] = [temporaryName(), temporaryName()].map((name) => this.#destination.fullPath(name));
@@ -137,119 +117,65 @@ export class PlaceTaker {
     );
   }
 
-  /** Rejects if something has come to the place of a new file, or is about to. Call `release` afterwards in any case. */
-  async claim(made: string, path: string): Promise<void> {
-    const place = this.#placeOf(path);
-    if (claims.has(place)) throw new PlaceTakenError();
-    claims.set(place, made);
-    const other = await this.#destination.client.getAttrs(path).catch((error) => {
-      // Some servers let nobody look, or have another word for a free place.
-      if (isConnectionLost(error)) throw error;
-    });
-    if (other) throw new PlaceTakenError();
-  }
-
-  release(made: string, path: string): void {
-    const place = this.#placeOf(path);
-    if (claims.get(place) === made) claims.delete(place);
-  }
-
-  /** Replaces a file or a link, but no folder. */
-  async placeFile(made: string, path: string): Promise<void> {
+  /** Replaces this file or link. */
+  async placeFile(made: string, path: string, old: FileAttributes | undefined): Promise<void> {
     const { client } = this.#destination;
-    await client.renameOver(made, path).catch(async (error) => {
-      const old = await client.getAttrs(path);
-      if (!old || isDirectory(old)) throw error;
-      await this.clear(await this.#exchange(made, path, old));
-    });
+    const place = () =>
+      client.renameOver(made, path).catch(async (error) => {
+        const current = await client.getAttrs(path);
+        if (!current || isDirectory(current)) throw error;
+        await this.clear(await this.#exchange(made, path));
+      });
+    await (old && isSymbolicLink(old) ? this.replaceLink(path, old, place) : place());
     this.#leftovers.delete(made);
   }
 
-  /**
-   * Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. A folder of
-   * which nothing may be removed, such as a colleague's, then keeps its place.
-   */
+  /** Replaces whatever is there. Rejects if the old one cannot be removed, which a further call tries again. */
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
-    let outdated = this.#outdated.get(made);
-    let isWhole = false;
-    if (!outdated) {
+    if (!this.#outdated.has(made)) {
       const old = await client.getAttrs(path);
-      if (!old) return client.rename(made, path);
-      outdated = await this.#exchange(made, path, old);
-      isWhole = isDirectory(old);
+      // It has its place already if only the answer to that was lost.
+      if (old && !(await client.getAttrs(made))) return;
+      const place = () => client.rename(made, path);
+      if (!old) return place();
+      if (isSymbolicLink(old)) return this.replaceLink(path, old, place);
+      this.#outdated.set(made, await this.#exchange(made, path));
     }
-    const onBegun = () => {
-      isWhole = false;
-    };
-    await this.#remove(outdated, onBegun).catch(async (error) => {
-      if (!isWhole || isConnectionLost(error)) throw error;
-      await this.#putBack(outdated, made, path);
-      // The user knows nothing of the temporary name.
-      error.message = error.message.replaceAll(outdated, path);
+    await this.#remove(this.#outdated.get(made)!);
+  }
+
+  /** Some servers would replace what the link leads to. It goes first, and comes back if nothing takes its place. */
+  async replaceLink(path: string, old: FileAttributes, place: () => Promise<void>): Promise<void> {
+    const { client } = this.#destination;
+    const target = await client.readlink(path, old.size);
+    await client.unlink(path);
+    await place().catch(async (error) => {
+      await client.symlink(path, target).catch(() => {});
       throw error;
     });
-    this.#leftovers.delete(outdated);
   }
 
   /** Gives the path at which the old one now waits for its removal. */
-  async #exchange(made: string, path: string, old: FileAttributes): Promise<string> {
+  async #exchange(made: string, path: string): Promise<string> {
     const aside = temporaryPathBeside(path);
-    if (!isDirectory(old)) this.#files.add(aside);
-    this.#movedAside.set(aside, { path, made });
-    try {
-      await this.#destination.client.exchange(path, aside, made);
-    } catch (error) {
-      await this.#settle(aside).catch(() => {});
+    this.#leftovers.set(aside, { place: path });
+    await this.#destination.client.exchange(path, aside, made).catch(async (error) => {
+      await this.clear(aside);
       throw error;
-    }
-    this.#retire(aside, made);
+    });
     return aside;
   }
 
-  /** Finds out how far an exchange has come. Until the new one is in place, the old one belongs back. */
-  async #settle(aside: string): Promise<void> {
+  async #remove(temporary: string): Promise<void> {
     const { client } = this.#destination;
-    const { path, made } = this.#movedAside.get(aside)!;
-    if (!(await client.getAttrs(path))) await client.rename(aside, path);
-    else if (!(await client.getAttrs(made))) this.#retire(aside, made);
-    this.#movedAside.delete(aside);
-  }
-
-  async #putBack(aside: string, made: string, path: string): Promise<void> {
-    this.#outdated.delete(made);
-    this.#leftovers.delete(aside);
-    this.#movedAside.set(aside, { path, made });
-    await this.#destination.client.exchange(path, made, aside).catch(() => {});
-    await this.#settle(aside).catch(() => {});
-  }
-
-  #retire(aside: string, made: string): void {
-    this.#movedAside.delete(aside);
-    this.#outdated.set(made, aside);
-    this.#leftovers.set(aside, "outdated");
-  }
-
-  #placeOf(path: string): string {
-    return `${this.#destination.sessionId} ${path}`;
-  }
-
-  async #hasSize(path: string, sizes: number[]): Promise<boolean> {
-    const attrs = await this.#destination.client.getAttrs(path);
-    return attrs !== undefined && isRegularFile(attrs) && sizes.includes(attrs.size);
-  }
-
-  async #empty(path: string): Promise<void> {
-    const { client } = this.#destination;
-    const left = await client.getAttrs(path);
-    if (left && isRegularFile(left)) await (await client.overwriteInPlace(path)).close();
-  }
-
-  async #remove(path: string, onBegun?: () => void): Promise<void> {
-    const [folder, name] = [this.#destination.clone(posix.dirname(path)), posix.basename(path)];
-    if (!this.#files.has(path)) return folder.delete(name, { mayBeMissing: true, onBegun });
-    // Should a server have moved a folder aside instead of the link that led to it, this fails, and the folder stays.
-    if (await folder.findEntry(name)) await folder.deleteFile(name);
+    const place = this.#leftovers.get(temporary)?.place;
+    if (place && !(await client.getAttrs(place))) await client.rename(temporary, place);
+    else {
+      const folder = this.#destination.clone(posix.dirname(temporary));
+      await folder.delete(posix.basename(temporary), { mayBeMissing: true });
+    }
+    this.#leftovers.delete(temporary);
   }
 }
 

@@ -6,8 +6,6 @@ export interface Placed {
   destination: string;
   /** Something may stand at the destination, and lends a new file its owner, group and mode. */
   mayExist?: boolean;
-  /** The user wants this file in the place of another one even if it cannot have that one's owner, group and mode. */
-  isReplacement?: boolean;
 }
 
 /** The same for names that a destination may take for one. */

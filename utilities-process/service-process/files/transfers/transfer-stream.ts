@@ -10,7 +10,6 @@ import {
   type TransferEvent,
   type TransferNode,
 } from "#shared/files/transfer.ts";
-import { reasonOf } from "../failure-reasons.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import type { DirectoryData } from "../sessions/walk-tree.ts";
 import { DestinationWriter } from "./destination-writer.ts";
@@ -72,11 +71,8 @@ export class TransferStream {
   #failures = new Map<Placed, unknown>();
   /** Old files of which only a part is left, whatever a retry has failed with since. */
   #cutShort = new WeakSet<Placed>();
-  /** Those whose failures the user was told last. */
-  #reported: Placed[] = [];
   #firstItem: TransferNode;
-  /** How items have failed of which the user wants to hear no more. */
-  #passedOver = new Set<string>();
+  #skipsAllFailures = false;
   #requestTransfer: RequestTransfer | undefined;
   #mayReplace: WritingOptions["mayReplace"];
   #beforeEnd: (() => Promise<void>) | undefined;
@@ -135,7 +131,6 @@ export class TransferStream {
         source: data.top,
         destination: newName ?? name,
         mayExist: clashes && (behavior === "merge" || replacesFile),
-        isReplacement: replacesFile,
       };
       if (behavior === "replace" && !refusal && !replacesFile) {
         this.#writer.growElsewhere(name);
@@ -233,17 +228,10 @@ export class TransferStream {
     this.#events.emit({ type: "skip", items: leftOut.size, files, bytes });
   }
 
-  /**
-   * Gives up what has failed like the node with this source path, and from now on whatever fails like it. Another kind of
-   * item, or another reason, is reported again, and so is a lost connection.
-   */
-  skipAllFilesWithError(path: string): void {
-    const shown = this.#reported.find(({ source }) => source.path === path);
-    if (!shown) return;
-    const manner = this.#mannerOf(shown);
-    if (!isConnectionLost(this.#failures.get(shown))) this.#passedOver.add(manner);
-    const alike = this.#reported.filter((node) => this.#mannerOf(node) === manner);
-    this.skipItems(alike.map(({ source }) => source.path));
+  /** Gives up what has failed, and from now on whatever fails. What a lost connection has stopped is tried again. */
+  skipAllFilesWithError(): void {
+    this.#skipsAllFailures = true;
+    this.#skipPassedOver([...this.#failures.keys()]);
   }
 
   /**
@@ -280,15 +268,15 @@ export class TransferStream {
       await this.#writer.removeLeftovers();
       const failed = await this.#runOnce();
       if (failed.length === 0) await this.#writer.removeLeftovers();
-      const { passedOver = [], reported = [] } = Object.groupBy(failed, (node) =>
-        this.#isPassedOver(node) ? "passedOver" : "reported",
-      );
-      // Before they are skipped, since only what remains to do tells what kind of item has failed.
-      const deferredFiles = reported.map((node) => this.#defer(node));
-      this.#reported = reported;
-      if (passedOver.length > 0) this.skipItems(passedOver.map(({ source }) => source.path));
-      if (deferredFiles.length > 0 || passedOver.length === 0) return deferredFiles;
+      const reported = failed.filter((node) => !this.#isPassedOver(node));
+      this.#skipPassedOver(failed);
+      if (reported.length > 0 || failed.length === 0) return reported.map((node) => this.#defer(node));
     }
+  }
+
+  #skipPassedOver(failed: Placed[]): void {
+    const passedOver = failed.filter((node) => this.#isPassedOver(node));
+    if (passedOver.length > 0) this.skipItems(passedOver.map(({ source }) => source.path));
   }
 
   get #filesCutShort(): Placed[] {
@@ -402,13 +390,7 @@ export class TransferStream {
   }
 
   #isPassedOver(node: Placed): boolean {
-    return this.#passedOver.has(this.#mannerOf(node));
-  }
-
-  /** The kind of item and the reason, by which a user would tell failures apart. */
-  #mannerOf(node: Placed): string {
-    const kind = Object.entries(this.#toTransfer).find(([, nodes]) => nodes.has(node))?.[0];
-    return `${kind}: ${node.source.refusal ? "refused name" : reasonOf(this.#failures.get(node))}`;
+    return this.#skipsAllFailures && !isConnectionLost(this.#failures.get(node));
   }
 
   async #copyFile(file: Placed): Promise<void> {

@@ -7,7 +7,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -24,7 +23,7 @@ import { scheduler } from "node:timers/promises";
 import { CONNECTION_LOST, SftpError } from "#native/libvellmar/sftp-answer.ts";
 import { emptyAttributes, makeTransferEntry } from "#shared/files/file-entry.ts";
 import type { TransferEvent } from "#shared/files/transfer.ts";
-import { type FileTree, readTree, writeTree } from "#testing/file-trees.ts";
+import { readTree, writeTree } from "#testing/file-trees.ts";
 import { type ClaimedFolders, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -40,7 +39,6 @@ import { SessionPath } from "../sessions/session-path.ts";
 import { SftpSession } from "../sessions/sftp-session.ts";
 import { answering, run, startFiles, untilTidy } from "../test-files.ts";
 import { DestinationWriter } from "./destination-writer.ts";
-import { PlaceTaker } from "./place-taker.ts";
 import { TransferStream } from "./transfer-stream.ts";
 
 test("merging snapshots that share their files through hard links loses nothing", async (t) => {
@@ -165,20 +163,19 @@ test(
       assert.equal(readTree(user.path(".")).private, "600: new");
     }
 
-    // A file that is replaced alone stays the same one, too, unless the user may not even write it.
-    for (const [folderMode, fileMode, expected] of [
-      [0o755, 0o666, [0, 0, 0o666]],
-      [0o777, 0o644, [uid, uid, 0o644]],
+    // So is a file that is replaced alone, if the user may write it.
+    for (const [mode, failure, left] of [
+      [0o666, /^$/, "666: new"],
+      [0o644, /Permission denied/, "old"],
     ] as const) {
       const user = await prepareOld(asUser);
-      chmodSync(user.path("."), folderMode);
-      chmodSync(user.path("foreign"), fileMode);
-      assert.deepEqual(await user.replace("foreign"), []);
-      assert.deepEqual(ownerAndMode(user.path("foreign")), expected);
-      assert.match(readTree(user.path(".")).foreign!, /new$/);
+      chmodSync(user.path("foreign"), mode);
+      assert.match((await user.replace("foreign")).join(), failure);
+      assert.deepEqual(ownerAndMode(user.path("foreign")), [0, 0, mode]);
+      assert.equal(readTree(user.path(".")).foreign, left);
     }
 
-    // The only way to write the first file would be to write into a source. The second holds already what it is to hold.
+    // The only way to write them would be to write into a source.
     const user = await prepareOld(asUser);
     const sourcePath = join(source.currentPath, "t/linked");
     chmodSync(sourcePath, 0o666);
@@ -187,9 +184,9 @@ test(
       rmSync(user.path(name));
       linkSync(sourcePath, user.path(name));
     }
-    const mayBeSource = (name: string) =>
-      new RegExp(`^[^\\n]*may be one of those that are being copied[^\\n]*${name}"\\.$`);
-    assert.match((await user.failures()).join("\n"), mayBeSource("foreign"));
+    const mayBeSource = /may be one of those that are being copied while transferring ".*\/(.*)"\.$/;
+    const refused = async () => (await user.failures()).map((failure) => mayBeSource.exec(failure)?.[1]);
+    assert.deepEqual((await refused()).toSorted(), ["foreign", "linked"]);
     assert.equal(readTree(source.currentPath)["t/linked"], "666: new");
 
     // One that only looks like its source is not taken for copied.
@@ -202,7 +199,7 @@ test(
     utimesSync(user.path("linked"), atime, mtime);
     // It is not of the same second as a source.
     utimesSync(user.path("foreign"), 0, 0);
-    assert.match((await user.failures()).join("\n"), mayBeSource("linked"));
+    assert.deepEqual(await refused(), ["linked"]);
   },
 );
 
@@ -273,7 +270,7 @@ test("a folder that could not take an old one's place is not even begun", async 
   assert.deepEqual(readTree(destination.currentPath), { "site/old": "old" });
 });
 
-test("files that were begun in their places when the line was cut are made at a retry, or removed", async (t) => {
+test("files that were begun in their places when the line was cut are made at a retry, and no others are removed", async (t) => {
   const { open, prepare, client } = await startFiles(t);
   const tree = { a: "new a", b: "new b", c: "new c" };
   const source = await open("local", tree);
@@ -300,50 +297,8 @@ test("files that were begun in their places when the line was cut are made at a 
     await destination.reconnect(testConnection(t, host).connection, client);
     if (isGivenUp) await transfer.close();
     else assert.deepEqual(await run(transfer), []);
-    // On a busy machine they are removed only after the copy's end.
-    while (isGivenUp && readdirSync(folder).length > 1) await scheduler.wait(20);
-    assert.deepEqual(readTree(folder), isGivenUp ? { b: "foreign" } : tree);
-  }
-});
-
-test("a copy that is given up removes the part that it has left, but neither that nor a retry a file that has come there since", async (t) => {
-  const { open, prepare, client } = await startFiles(t);
-  const large = "x".repeat(6_000_000);
-  const source = await open("local", { large });
-  const { sshd, privateKey } = await startTestHost(t, [
-    "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename",
-  ]);
-  const relay = await startTcpRelay(t, sshd.port);
-  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
-  const later: (FileTree | undefined)[] = [
-    undefined,
-    { large },
-    { large: "a shorter version" },
-    { "large/file": "foreign" },
-  ];
-  for (const since of later) {
-    const destination = await open(host);
-    const folder = destination.currentPath;
-    const transfer = await prepare(source, ["large"], destination);
-    const halfway = relay.holdAfter(3_000_000);
-    const failures = run(transfer);
-    await halfway;
-    relay.cut();
-    assert.equal((await failures).length, 1);
-    await untilNobodyIsLoggedIn(sshd);
-    assert.ok(statSync(join(folder, "large")).size > 0);
-    if (since) {
-      rmSync(join(folder, "large"));
-      writeTree(folder, since);
-    }
-    await destination.reconnect(testConnection(t, host).connection, client);
-    if (since && since.large !== large) {
-      assert.match((await run(transfer)).join(), /Another file has come there|A folder of the same name/);
-    }
-    await transfer.close();
-    // On a busy machine it is removed only after the copy's end.
-    while (!since && readdirSync(folder).length > 0) await scheduler.wait(20);
-    assert.deepEqual(readTree(folder), since ?? {});
+    if (isGivenUp) assert.equal(readTree(folder).b, "foreign");
+    else assert.deepEqual(readTree(folder), tree);
   }
 });
 
@@ -367,7 +322,7 @@ test("an old file that a lost line has cut short is always named", async (t) => 
     relay.unplug();
     relay.cut();
     assert.match((await failures)[0]!, new RegExp(`only a part while transferring ".*/${name}"`));
-    transfer.skipAllFilesWithError(name);
+    transfer.skipItems([name]);
     await destination.reconnect(testConnection(t, host).connection, client);
   }
   assert.deepEqual(await run(transfer), []);
@@ -384,8 +339,7 @@ test("a file that can only be written in place is finished after its window has 
   const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
   const destination = await open(host, { text: "old" });
   const transfer = await prepare(source, ["text"], destination, answering({ text: "replace" }));
-  // The server refuses it its place only once it is whole.
-  const halfway = relay.holdAfter(1.25 * text.length);
+  const halfway = relay.holdAfter(text.length / 4);
   transfer.start();
   await halfway;
   const ended = serviceHost.end();
@@ -618,60 +572,6 @@ test("an old folder gives way only to a whole new one, or when the user says so"
 });
 
 test(
-  "a colleague's folder keeps its place if nothing in it may be removed",
-  needsRoot("to make a user"),
-  async (t) => {
-    const { open, prepare } = await startFiles(t);
-    const { sshd } = await startTestHost(t);
-    const { name: username, password } = makeTestUser(t);
-    const shared = temporaryFolder(t);
-    chmodSync(shared, 0o777);
-    const old = { "site/index": "old", "site/pages/one": "old" };
-    const destination = await open(testHost(sshd.port, { identity: { username, password } }), old, shared);
-    const { ino } = statSync(join(shared, "site"));
-    const source = await open("local", { "site/index": "new" });
-    const transfer = await prepare(source, ["site"], destination, answering({ site: "replace" }));
-    for (let attempt = 0; attempt < 2; attempt++) {
-      assert.match(
-        (await run(transfer)).join(),
-        /Permission denied: "[^"]*\/site\/[^"]*" while transferring/,
-      );
-      assert.equal(statSync(join(shared, "site")).ino, ino);
-    }
-    transfer.skipItems(["site"]);
-    assert.deepEqual(await run(transfer), []);
-    assert.deepEqual(readTree(shared), old);
-  },
-);
-
-test("a folder stays if the system has moved it aside in place of the link that led to it", async (t) => {
-  const folder = temporaryFolder(t);
-  writeTree(folder, { link: "-> precious", "precious/file": "only here", "made/file": "new" });
-  const client = new LocalFileSystem();
-  t.mock.method(client, "exchange", async (path: string, asidePath: string, replacementPath: string) => {
-    renameSync(realpathSync(path), asidePath);
-    rmSync(path);
-    renameSync(replacementPath, path);
-  });
-  const places = new PlaceTaker(new SftpSession(client, new SessionPath(folder), "test"));
-  const placing = () => places.placeAny(join(folder, "made"), join(folder, "link"));
-  await assert.rejects(placing, /\.vellmar-/);
-  await places.clearAll();
-  await assert.rejects(placing, /\.vellmar-/);
-  assert.deepEqual(Object.values(readTree(folder)).toSorted(), ["new", "only here"]);
-});
-
-test("what could not be removed after a failure stays once it has been copied after all", async (t) => {
-  const folder = temporaryFolder(t);
-  writeTree(folder, { file: "new" });
-  const places = new PlaceTaker(new SftpSession(new LocalFileSystem(), new SessionPath(folder), "test"));
-  places.giveUp(join(folder, "file"));
-  places.take(join(folder, "file"));
-  await places.clearAll();
-  assert.deepEqual(readTree(folder), { file: "new" });
-});
-
-test(
   "an old folder that can only be removed in part is named, and goes with a retry",
   needsRoot("to make a user"),
   async (t) => {
@@ -890,10 +790,10 @@ test("a retry makes the destination's folders again, a private one as private as
   assert.equal(statSync(join(destination.currentPath, "t/a")).mode & 0o777, 0o700);
 });
 
-test("a retry replaces no file that somebody has made since, and takes one for copied that is the same", async (t) => {
+test("a retry replaces no file that somebody has made since", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t);
-  const source = await open("local", { "t/config": "first draft", "t/sent": "the same", report: "mine" });
+  const source = await open("local", { "t/config": "first draft", report: "mine" });
   for (const to of [host, "local"] as const) {
     const destination = await open(to);
     const transfer = await prepare(source, ["t", "report"], destination);
@@ -901,7 +801,7 @@ test("a retry replaces no file that somebody has made since, and takes one for c
     writeTree(destination.currentPath, { t: "in the way" });
     assert.equal((await run(transfer)).length, 1);
     rmSync(join(destination.currentPath, "t"));
-    const since = { "t/config": "hours of work", "t/sent": "the same", report: "a colleague's" };
+    const since = { "t/config": "hours of work", report: "a colleague's" };
     writeTree(destination.currentPath, since);
     const failure = (name: string) =>
       `Error: Another file has come there since the copy began while transferring "${destination.currentPath}/${name}".`;
@@ -914,24 +814,6 @@ test("a retry replaces no file that somebody has made since, and takes one for c
   }
 });
 
-test("of two copies that bring the same new names, the later one replaces no file of the other without a word", async (t) => {
-  const { open, prepare } = await startFiles(t);
-  const { host } = await startTestHost(t);
-  const names = Array.from({ length: 100 }, (_, n) => `t/${n}`);
-  const [one, two] = await Promise.all(
-    ["one", "two"].map((text) => open("local", Object.fromEntries(names.map((name) => [name, text])))),
-  );
-  const olderServer = await python("paramiko-server.py")(t);
-  for (const to of [host, olderServer, "local"] as const) {
-    const destination = await open(to);
-    const copies = [await prepare(one!, ["t"], destination), await prepare(two!, ["t"], destination)];
-    const failures = (await Promise.all(copies.map((copy) => run(copy)))).flat();
-    const failure = (name: string) =>
-      `Error: Another file has come there since the copy began while transferring "${destination.currentPath}/${name}".`;
-    assert.deepEqual(failures.toSorted(), names.map(failure).toSorted());
-  }
-});
-
 test("a retry replaces what the copy itself has left in a new place, of which the lost line has not told", async (t) => {
   const client = new LocalFileSystem();
   const folder = temporaryFolder(t);
@@ -941,24 +823,17 @@ test("a retry replaces what the copy itself has left in a new place, of which th
   const { signal } = new AbortController();
   const writer = new DestinationWriter({ ...parts, closed: signal, abandoned: signal });
   const lost = new SftpError(CONNECTION_LOST);
-  const { mock: looking } = t.mock.method(client, "getAttrs");
-  const { createWriteStream, renameOver } = client;
-  t.mock.method(client, "createWriteStream", async (...args: Parameters<typeof createWriteStream>) =>
-    Object.assign(await createWriteStream.apply(client, args), { possibleSizes: ["first".length] }),
-  );
+  const { renameOver } = client;
   t.mock.method(client, "renameOver", async (...args: Parameters<typeof renameOver>) => {
     await renameOver.apply(client, args);
     if (readTree(folder).new !== "first") return;
-    looking.mockImplementationOnce(() => Promise.reject(lost), looking.callCount());
+    t.mock.method(client, "getAttrs").mock.mockImplementationOnce(() => Promise.reject(lost));
     throw lost;
   });
   const file = { source: { path: "source", origin: await session.getEntry("source") }, destination: "new" };
   const copy = () => writer.copyFile(file, () => {});
   await assert.rejects(copy(), lost);
-  writeTree(folder, { source: "built again since", new: "a colleague's" });
-  await writer.prepareFurtherRun([file]);
-  await assert.rejects(copy(), { message: "Another file has come there since the copy began" });
-  writeTree(folder, { new: "first" });
+  writeTree(folder, { source: "built again since" });
   await copy();
   assert.deepEqual(readTree(folder), { source: "built again since", new: "built again since" });
 });
