@@ -1,12 +1,13 @@
 import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
-import { createFormerAddressTables } from "./accounts/former-addresses.ts";
+import { formerAddressTables } from "./accounts/former-addresses.ts";
 import { keyloomTables } from "./keyloom/keyloom-tables.ts";
 import { logTables } from "./logs/log-tables.ts";
 import { hostIdsTable } from "./signalling/host-ids.ts";
-import { createHistoryTables } from "./sync/history-tables.ts";
-import { createRecordTables, takeOverOlderRecords } from "./sync/record-tables.ts";
+import { answerMarksTable } from "./sync/answer-marks.ts";
+import { historyTables } from "./sync/history-tables.ts";
+import { recordTables } from "./sync/record-tables.ts";
 import { teamTables } from "./teams/team-tables.ts";
 
 type Values = SQLInputValue[];
@@ -62,8 +63,6 @@ const schema = `
     at INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS wrong_tries_of ON wrong_tries (account_id, secret, guesser, at);
-  DROP TABLE IF EXISTS wrong_passwords;
-  DROP TABLE IF EXISTS wrong_codes;
   CREATE TABLE IF NOT EXISTS spent_codes (
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
     code_hash TEXT NOT NULL,
@@ -127,6 +126,18 @@ const schema = `
   ) STRICT;
 `;
 
+const allTables = [
+  schema,
+  hostIdsTable,
+  teamTables,
+  keyloomTables,
+  formerAddressTables,
+  recordTables,
+  answerMarksTable,
+  historyTables,
+  logTables,
+].join("");
+
 /** The service's database file. A transaction's writes are on disk when it returns. */
 export class CloudDatabase {
   readonly #connection: DatabaseSync;
@@ -136,18 +147,9 @@ export class CloudDatabase {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.#connection = new DatabaseSync(path, { timeout: 5000 });
     chmodSync(path, 0o600);
-    // A table that is made anew must not take along what refers to it.
-    this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = OFF");
-    const createTables = () => {
-      this.#connection.exec(schema + hostIdsTable + teamTables + keyloomTables);
-      createFormerAddressTables(this.#connection);
-      createRecordTables(this.#connection);
-      createHistoryTables(this.#connection);
-      this.#connection.exec(logTables);
-    };
+    this.#connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL");
     try {
-      this.transaction(() => takeOverOlderRecords(this.#connection, createTables));
-      this.#connection.exec("PRAGMA foreign_keys = ON");
+      this.transaction(() => this.#connection.exec(allTables));
     } catch (error) {
       this.close();
       throw error;

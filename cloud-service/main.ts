@@ -5,15 +5,8 @@ import type { CloudServiceMessage, HandedConnection } from "#shared/cloud/servic
 import { failureOf } from "#shared/failure.ts";
 import { attempt } from "#shared/result.ts";
 import { startCloudService } from "./start-cloud-service.ts";
-import { SharedRecordIdError } from "./sync/record-tables.ts";
 
 // Run by the program for itself, or alone for several devices: npm run cloud -- --data <folder> --port <port>
-
-/** What the operator can mend is said without a stack. */
-function fail(error: Error): never {
-  console.error(error.message);
-  process.exit(2);
-}
 
 /** What the operator does in a service's folder, each with its own options. */
 const commands = {
@@ -25,9 +18,10 @@ const [, , name = "", ...options] = process.argv;
 if (Object.hasOwn(commands, name)) {
   const run = await commands[name as keyof typeof commands]();
   const outcome = attempt(() => run(options));
-  if (!outcome.ok) fail(failureOf(outcome.error));
-  console.log(outcome.value);
-  process.exit(0);
+  // What the operator can mend is said without a stack.
+  if (outcome.ok) console.log(outcome.value);
+  else console.error(failureOf(outcome.error).message);
+  process.exit(outcome.ok ? 0 : 2);
 }
 
 const { values } = parseArgs({
@@ -53,7 +47,7 @@ const service = await startCloudService({
   heldAddress: values["held-address"],
   publicAddress: values.address,
   onMail: (mail) => tell({ mail }),
-}).catch((error) => (error instanceof SharedRecordIdError ? fail(error) : Promise.reject(error)));
+});
 process.on("message", ({ connection }: HandedConnection, socket?: Socket) => {
   tell({ taken: connection });
   if (socket) service.accept(socket);

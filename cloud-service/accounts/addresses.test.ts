@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { followLatestLink, latestLinkTo, startTeam } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -193,26 +192,4 @@ test("a team sees and invites people by confirmed addresses, whoever helps to hi
   await eve.facade.api.confirmEmail();
   await followLatestLink(service, "cfo@example.com");
   await owner.until(({ user }) => user.team_members.some(({ email }) => email === "cfo@example.com"));
-});
-
-test("accounts whose new address was kept apart go by it once the service has been updated", async (t) => {
-  const folder = temporaryFolder(t);
-  const older = await startTestCloud(t, folder);
-  await signUp(older, FORMER);
-  await older.close();
-  const database = new DatabaseSync(join(folder, "cloud", "cloud.sqlite"));
-  database.exec(`
-    CREATE TABLE new_addresses (account_id INTEGER PRIMARY KEY, email TEXT NOT NULL UNIQUE COLLATE NOCASE) STRICT;
-    INSERT INTO new_addresses SELECT id, '${NEW}' FROM accounts;
-    UPDATE accounts SET is_email_confirmed = 1;
-  `);
-  database.close();
-
-  for (const _ of ["converted", "opened again"]) {
-    const service = await startTestCloud(t, folder);
-    const { email, is_email_confirmed } = await logIn(service, FORMER);
-    assert.deepEqual([email, is_email_confirmed], [NEW, false]);
-    await assert.rejects(resetMailOf(service, FORMER), { status: 400 });
-    await service.close();
-  }
 });

@@ -1,12 +1,9 @@
-import type { DatabaseSync } from "node:sqlite";
-import { hasColumn } from "../sync/has-column.ts";
-
 /**
  * An account has the address that its user has chosen last. The one before it is kept until the new one is confirmed:
  * others go on seeing it, and the user can still log in with it. It gives nobody else a say in the account, and is free
  * for a new one, so several accounts may have had the same.
  */
-const formerAddressTables = `
+export const formerAddressTables = `
   CREATE TABLE IF NOT EXISTS former_addresses (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     account_id INTEGER NOT NULL UNIQUE REFERENCES accounts ON DELETE CASCADE,
@@ -18,17 +15,3 @@ const formerAddressTables = `
     coalesce(former.is_confirmed, is_email_confirmed) AS is_email_confirmed
     FROM accounts LEFT JOIN former_addresses AS former ON account_id = accounts.id;
 `;
-
-/** An older version has kept the new address apart instead, and went by the former one. */
-const takeOverNewAddresses = `
-  INSERT INTO former_addresses (account_id, email, is_confirmed)
-    SELECT accounts.id, accounts.email, is_email_confirmed FROM new_addresses JOIN accounts ON accounts.id = account_id;
-  UPDATE accounts SET email = new_addresses.email, is_email_confirmed = 0
-    FROM new_addresses WHERE account_id = accounts.id;
-  DROP TABLE new_addresses;
-`;
-
-export function createFormerAddressTables(connection: DatabaseSync): void {
-  connection.exec(formerAddressTables);
-  if (hasColumn(connection, "new_addresses", "email")) connection.exec(takeOverNewAddresses);
-}

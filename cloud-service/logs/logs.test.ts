@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { LOG_PART_BYTES } from "#shared/cloud/logs.ts";
 import { checksumOf, filesIn } from "#testing/session-logs.ts";
@@ -366,61 +365,4 @@ test("the store of logs", async (t) => {
     await startTestCloud(t, folder);
     assert.equal(storedFiles(), 1);
   });
-});
-
-test("a history that was kept by account is taken over with its revisions, vaults and logs", (t) => {
-  const folder = temporaryFolder(t);
-  openDatabaseIn(folder).close();
-  const older = new DatabaseSync(join(folder, "cloud.sqlite"), { enableForeignKeyConstraints: false });
-  older.exec(`
-    DROP TRIGGER remove_personal_history;
-    DROP TABLE history;
-    DROP TABLE history_revision;
-    ALTER TABLE accounts ADD COLUMN history_revision INTEGER NOT NULL DEFAULT 41;
-    CREATE TABLE history (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
-      device_id INTEGER NOT NULL,
-      local_id INTEGER,
-      timestamp TEXT NOT NULL,
-      host INTEGER,
-      revision INTEGER NOT NULL,
-      body TEXT,
-      UNIQUE (device_id, local_id, timestamp)
-    ) STRICT;
-    INSERT INTO accounts (email, is_email_confirmed, registered_at, settings, identifier, srp_salt, verifier, salt, hmac_salt)
-      VALUES ('ada', 1, 0, '', '', '', '', '', ''), ('bob', 1, 0, '', '', '', '', '', '');
-    INSERT INTO teams (owner_id, name) VALUES (1, 'Crew');
-    INSERT INTO vaults (id, team_id, name, is_default, key_id) VALUES (3, 1, 'Team', 1, 77);
-    INSERT INTO history (account_id, device_id, timestamp, revision, body)
-      VALUES (2, 1, '', 40, '{"encrypted_with":77}'), (2, 1, '', 41, '{}');
-    INSERT INTO logs VALUES (1, 1, 'complete', 1, '', '', NULL, 0, 40), (2, 2, 'complete', 1, '', '', NULL, 0, 41);
-    INSERT INTO log_parts VALUES (1, 1, 1, '', 'of the vault'), (2, 1, 1, '', 'of bob');
-  `);
-  older.close();
-  for (const _start of ["first", "second"]) {
-    const database = openDatabaseIn(folder);
-    const items = database.all(
-      "SELECT vault_id, file FROM history JOIN log_parts ON log_id = id ORDER BY id",
-    );
-    assert.deepEqual(
-      items.map(({ vault_id, file }) => [vault_id, file]),
-      [
-        [3, "of the vault"],
-        [null, "of bob"],
-      ],
-    );
-    assert.equal(database.get("SELECT last FROM history_revision")!.last, 41);
-    database.close();
-  }
-  const database = openDatabaseIn(folder);
-  t.after(() => database.close());
-  database.run("DELETE FROM accounts WHERE email = 'bob'");
-  assert.deepEqual(
-    { ...database.get("SELECT count(*) AS items, max(vault_id) AS vault FROM history") },
-    { items: 1, vault: 3 },
-  );
-  assert.equal(database.get("SELECT file FROM discarded_log_files")!.file, "of bob");
-  database.run("DELETE FROM accounts WHERE email = 'ada'");
-  assert.equal(database.get("SELECT count(*) AS count FROM log_parts")!.count, 0);
 });

@@ -1,5 +1,3 @@
-import type { DatabaseSync } from "node:sqlite";
-import { hasColumn } from "./has-column.ts";
 import { countRevision } from "./history-revision.ts";
 
 /**
@@ -7,20 +5,19 @@ import { countRevision } from "./history-revision.ts";
  * deleted item keeps its row, without a body. One that went together with its vault is remembered in `gone_history` for
  * the vault's readers.
  */
-const itemColumns = `(
-  id INTEGER PRIMARY KEY,
-  account_id INTEGER NOT NULL,
-  device_id INTEGER NOT NULL,
-  local_id INTEGER,
-  timestamp TEXT NOT NULL,
-  host INTEGER,
-  revision INTEGER NOT NULL,
-  body TEXT,
-  vault_id INTEGER REFERENCES vaults ON DELETE CASCADE,
-  UNIQUE (device_id, local_id, timestamp)
-) STRICT`;
-
-const historyTables = `
+export const historyTables = `
+  CREATE TABLE IF NOT EXISTS history (
+    id INTEGER PRIMARY KEY,
+    account_id INTEGER NOT NULL,
+    device_id INTEGER NOT NULL,
+    local_id INTEGER,
+    timestamp TEXT NOT NULL,
+    host INTEGER,
+    revision INTEGER NOT NULL,
+    body TEXT,
+    vault_id INTEGER REFERENCES vaults ON DELETE CASCADE,
+    UNIQUE (device_id, local_id, timestamp)
+  ) STRICT;
   CREATE INDEX IF NOT EXISTS history_by_revision ON history (account_id, revision);
   CREATE INDEX IF NOT EXISTS history_by_host ON history (account_id, host, timestamp);
   CREATE INDEX IF NOT EXISTS history_of_vault ON history (vault_id, revision);
@@ -53,32 +50,3 @@ const historyTables = `
     address TEXT NOT NULL
   ) STRICT;
 `;
-
-/** In older databases, a vault's items still went together with the account that had made them. */
-const takeOverItems = `
-  CREATE TABLE new_history ${itemColumns};
-  INSERT INTO new_history SELECT id, account_id, device_id, local_id, timestamp, host, revision, body, vault_id FROM history;
-  DROP TABLE history;
-  ALTER TABLE new_history RENAME TO history;
-`;
-
-/** Items from the time when the history was kept by account alone move into their vaults. */
-export function createHistoryTables(connection: DatabaseSync): void {
-  connection.exec(`CREATE TABLE IF NOT EXISTS history ${itemColumns}`);
-  if (!hasColumn(connection, "history", "vault_id")) {
-    connection.exec(`
-      ALTER TABLE history ADD COLUMN vault_id INTEGER REFERENCES vaults ON DELETE CASCADE;
-      UPDATE history SET vault_id = (SELECT id FROM vaults WHERE key_id = body ->> 'encrypted_with');
-    `);
-  }
-  const goesWithAccount = `SELECT 1 FROM pragma_foreign_key_list('history') WHERE "table" = 'accounts'`;
-  if (connection.prepare(goesWithAccount).get()) connection.exec(takeOverItems);
-  connection.exec(historyTables);
-  // Each account had a counter of its own, and its devices will ask for what came after that.
-  if (hasColumn(connection, "accounts", "history_revision")) {
-    connection.exec(`
-      UPDATE history_revision SET last = (SELECT coalesce(max(history_revision), 0) FROM accounts);
-      ALTER TABLE accounts DROP COLUMN history_revision;
-    `);
-  }
-}

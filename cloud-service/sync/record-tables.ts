@@ -1,12 +1,8 @@
-import type { DatabaseSync } from "node:sqlite";
-import { answerMarksTable } from "./answer-marks.ts";
-import { hasColumn } from "./has-column.ts";
-
 /**
  * A record lies with an account or in a vault. A deleted one keeps its row, without a body. `made_as` is the mark of
  * the edit that has created it, `edited_as` that of the last one. `created_records` serves devices that send no marks.
  */
-const recordTables = `
+export const recordTables = `
   CREATE TABLE IF NOT EXISTS records (
     id INTEGER PRIMARY KEY,
     set_name TEXT NOT NULL,
@@ -20,6 +16,7 @@ const recordTables = `
     edited_as TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS records_of_account ON records (account_id, changed_at) WHERE account_id IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS records_by_mark ON records (made_as) WHERE made_as IS NOT NULL;
   CREATE INDEX IF NOT EXISTS records_of_vault ON records (vault_id, changed_at) WHERE vault_id IS NOT NULL;
   CREATE TABLE IF NOT EXISTS lost_records (
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -39,42 +36,3 @@ const recordTables = `
   CREATE TABLE IF NOT EXISTS record_ids (last INTEGER NOT NULL) STRICT;
   INSERT INTO record_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM record_ids);
 `;
-
-export function createRecordTables(connection: DatabaseSync): void {
-  connection.exec(recordTables + answerMarksTable);
-  if (!hasColumn(connection, "records", "made_as")) {
-    connection.exec(
-      "ALTER TABLE records ADD COLUMN made_as TEXT; ALTER TABLE records ADD COLUMN edited_as TEXT",
-    );
-  }
-  connection.exec(
-    "CREATE INDEX IF NOT EXISTS records_by_mark ON records (made_as) WHERE made_as IS NOT NULL",
-  );
-}
-
-export class SharedRecordIdError extends Error {
-  override name = "SharedRecordIdError";
-}
-
-/**
- * Makes the tables by `createTables`. Where each account has counted its records' ids for itself, these are taken
- * over, unless two accounts share one: their devices know the records by it, so neither can get another.
- */
-export function takeOverOlderRecords(connection: DatabaseSync, createTables: () => void): void {
-  if (!hasColumn(connection, "accounts", "last_record_id")) return void createTables();
-  const shared = connection.prepare("SELECT id FROM records GROUP BY id HAVING count(*) > 1").get();
-  if (shared) {
-    throw new SharedRecordIdError(
-      `Two accounts of this database have a record with the id ${shared.id}, and ids must now be unique. Nothing was changed.`,
-    );
-  }
-  connection.exec("ALTER TABLE records RENAME TO older_records");
-  createTables();
-  connection.exec(`
-    INSERT INTO records (id, set_name, account_id, changed_at, body)
-      SELECT id, set_name, account_id, changed_at, body FROM older_records;
-    UPDATE record_ids SET last = (SELECT coalesce(max(last_record_id), 0) FROM accounts);
-    DROP TABLE older_records;
-    ALTER TABLE accounts DROP COLUMN last_record_id;
-  `);
-}
