@@ -85,6 +85,7 @@ test("a terminal is shared by a link, and control moves among three people", {
     const browser = await openPage(t);
     await browser.goto(link);
     await browser.getByRole("heading", { name: TITLE }).waitFor();
+    await browser.getByText(`BACKEND_URL=${cloud.address}`, { exact: true }).waitFor();
     const deepLink = await browser.getByRole("link", { name: "Open in Vellmar" }).getAttribute("href");
     const question = first.getByRole("dialog", { name: "Join a shared terminal?" });
     await bob.program.startAgain([deepLink!]);
