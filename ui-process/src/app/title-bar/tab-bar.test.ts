@@ -10,6 +10,7 @@ import { startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { dropSessions } from "#testing/sshd.ts";
 import {
   chooseInTabMenu,
+  closeTabByButton,
   dropInPlaceOf,
   nextFrames,
   openShells,
@@ -31,6 +32,17 @@ test("tabs are renamed, reordered, closed and duplicated from the bar and their 
   const { sshd, saveHost } = await startServerWithKey(t, page);
   await trustServer(page, sshd);
   await openShells(page, "a", "b");
+
+  await t.test("a double click opens one new tab, and leaves it open", async () => {
+    await page.getByRole("button", { name: "New tab", exact: true }).click();
+    await tabOf(page, "New Tab").waitFor();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await page.keyboard.press("Control+T");
+    await untilTabsAre(page, ["a", "b", "New Tab", "New Tab"]);
+    for (const tab of ["first", "last"] as const) await closeTabByButton(tabOf(page, "New Tab")[tab]());
+    await untilTabsAre(page, ["a", "b"]);
+  });
 
   await t.test("Escape and a blank text keep a title; leaving the editor takes it", async () => {
     const editor = page.getByRole("textbox", { name: "Title" });

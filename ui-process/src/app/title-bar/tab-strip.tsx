@@ -148,7 +148,14 @@ function NewTabButton() {
     <BarButton
       label="New tab"
       tooltip={<ShortcutTooltipTitle title="New tab" actionName="newTab" />}
-      onClick={() => openNewTab(store, "Add Connection Button")}
+      onClick={() => {
+        openNewTab(store, "Add Connection Button");
+        // The second click of a double click would hit what now lies under the pointer, such as the new tab's close button.
+        addEventListener("click", (event) => event.detail > 1 && event.stopPropagation(), {
+          capture: true,
+          once: true,
+        });
+      }}
     >
       <PlusIcon />
     </BarButton>
