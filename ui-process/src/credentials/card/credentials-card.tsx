@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useId, useState } from "react";
 import { useDispatch, useSelector } from "react-redux";
 import { analytics } from "#shared/actions/analytics.ts";
 import { Identity } from "#shared/records/identity.ts";
@@ -62,9 +62,11 @@ export function CredentialsCard(props: CredentialsCardProps) {
   });
 
   const { MultiKeyView } = keychainForms;
+  const headingId = useId();
   return (
     <>
-      <div className={classes.card}>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would add a border */}
+      <div role="group" aria-labelledby={headingId} className={classes.card}>
         {isMultikey ? (
           MultiKeyView && <MultiKeyView />
         ) : identity.is_visible ? (
@@ -84,7 +86,7 @@ export function CredentialsCard(props: CredentialsCardProps) {
         ) : (
           <CredentialsInvisibleIdentity {...props} mode={mode} promoIcon={promo.icon} />
         )}
-        <div className={classes.header}>
+        <div id={headingId} className={classes.header}>
           <Typography component="h4" bold color="primary">
             {mode && vault && !isMultikey ? "Credentials from" : "Credentials"}
           </Typography>
