@@ -12,7 +12,8 @@ const useStyles = defineStyles()({
     display: "flex",
     height: HEADER_HEIGHT,
     padding: "0 10px",
-    borderBottom: "1px solid var(--border-light)",
+    // The headers cover the upper end of the list's focus frame, and draw it themselves.
+    boxShadow: "inset 1px 1px var(--focus-frame, transparent), inset 0 -1px var(--border-light)",
     background: "var(--entity-list-background)",
     boxSizing: "border-box",
   },

@@ -12,7 +12,6 @@ import type { SftpSorting } from "#shared/state/sftp.ts";
 import { findByKey } from "../../base/desktop/folder-listing.ts";
 import { ignoreHeldEnter } from "../../kit/ignore-held-enter.ts";
 import { defineStyles } from "../../kit/index.ts";
-import { wholeListFocusRing } from "../../kit/shared-rules.ts";
 import type { PanelId } from "../panel/sftp-panel.ts";
 import { ColumnHeaders } from "./column-headers.tsx";
 import { HEADER_HEIGHT, ROW_HEIGHT } from "./columns.ts";
@@ -57,9 +56,9 @@ const useStyles = defineStyles()({
     "@container files (max-width: 420px)": { "& [data-column=extension]": { display: "none" } },
     // With a selection, that shows where the keyboard is.
     "&:focus-visible:not([aria-activedescendant])": {
-      ...wholeListFocusRing,
-      // The column headers lie over the ring and continue it.
-      "& > [role=row]": { boxShadow: "inset 1px 1px var(--border-accent)" },
+      outline: "1px solid var(--border-accent)",
+      outlineOffset: -1,
+      "--focus-frame": "var(--border-accent)",
     },
   },
   // The room below the last row is for clicks on the folder itself.
