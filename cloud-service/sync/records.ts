@@ -56,7 +56,7 @@ export class Records {
   /** Stores what the sender may change. Refuses it all when it names an unknown record, or adds to a closed vault. */
   push(
     { account, deviceId }: Session,
-    { last_synced, last_answer, merges_edits = false, names_lost = false, ...changes }: PushBody,
+    { last_synced, last_answer, names_lost = false, ...changes }: PushBody,
   ): JsonText {
     return this.#database.transaction(() => {
       const [reach, since] = [this.#reachOf(account), sinceOf(last_synced)];
@@ -66,10 +66,8 @@ export class Records {
       const time = this.#clocks.tick(account.id);
       const push = new RecordPush(this.#database, this.#rights, {
         reach,
-        deviceId,
         time,
         since,
-        merges_edits,
         names_lost,
       });
       push.apply(changes);

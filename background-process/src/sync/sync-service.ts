@@ -317,7 +317,7 @@ export class SyncService {
     const push = this.#records.buildPushData(options);
     const answer = push
       ? await this.#send(
-          { ...push.body, ...this.#latest, merges_edits: true, names_lost: names_lost || push.names_lost },
+          { ...push.body, ...this.#latest, names_lost: names_lost || push.names_lost },
           options,
           signal,
         )
