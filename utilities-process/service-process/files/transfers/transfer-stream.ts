@@ -32,7 +32,7 @@ export interface TransferItemData {
   newName?: string;
   /** Something has the item's name at the destination. */
   clashes: boolean;
-  /** With "replace": the item and what has its name are both files, or the latter is a link. */
+  /** With "replace": the item and what has its name are both files, or the latter is a link, and the item no folder. */
   replacesFile?: boolean;
 }
 
