@@ -64,12 +64,7 @@ export class Records {
       // The device has made these changes to later states than those here, with which it is to merge them first.
       if (mark?.is_put_back) return this.#answer(reach, since, mark);
       const time = this.#clocks.tick(account.id);
-      const push = new RecordPush(this.#database, this.#rights, {
-        reach,
-        time,
-        since,
-        names_lost,
-      });
+      const push = new RecordPush(this.#database, this.#rights, { reach, time, since, names_lost });
       push.apply(changes);
       this.#notices.tell(push.readers, "records", deviceId);
       return this.#answer(reach, since, mark, push);

@@ -339,10 +339,7 @@ test("each sender changes and reads only what their rights allow", async (t) => 
     };
     const { sshconfig_set } = await roads.REST(api, sets);
     const { id } = sshconfig_set!.find(({ local_id }) => local_id === 1)!;
-    const answer = await stranger.facade.api.sync({
-      sshconfig_set: [{ id }],
-      last_synced: EPOCH,
-    });
+    const answer = await stranger.facade.api.sync({ sshconfig_set: [{ id }], last_synced: EPOCH });
     assert.deepEqual([answer.newer_sets, answer.delete_sets], [undefined, { sshconfig_set: [id] }]);
   });
 
