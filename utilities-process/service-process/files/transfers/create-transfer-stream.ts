@@ -44,7 +44,7 @@ export async function createTransferStream(
 
 /** Whatever else is replaced has to step aside for what has grown elsewhere. */
 function isFileOrLinkOver({ top, files, links }: DirectoryData, namesakes: TransferEntry[] = []): boolean {
-  const isFile = files[0] === top && !top.isUnread;
+  const isFile = files[0] === top && !top.refusal;
   const isReplaced = ({ attrs }: TransferEntry) => isSymbolicLink(attrs) || (isFile && isRegularFile(attrs));
   return (isFile || links[0] === top) && namesakes.every(isReplaced);
 }

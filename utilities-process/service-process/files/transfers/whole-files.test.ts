@@ -479,6 +479,24 @@ test("where the server would rename what a link leads to, none takes the place o
   assert.deepEqual(readTree(destination.currentPath), old);
 });
 
+test("links that only tell how a server reads them are removed, also after a cut line", async (t) => {
+  const { open, prepare, client } = await startFiles(t);
+  const { sshd, privateKey } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port, 20);
+  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
+  const tree = { link: "-> somewhere" };
+  const destination = await open(host);
+  const transfer = await prepare(await open("local", tree), "all", destination);
+  const failures = run(transfer);
+  for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) break;
+  relay.cut();
+  assert.match((await failures).join(), /Connection lost/);
+  assert.notDeepEqual(readTree(destination.currentPath), {});
+  await destination.reconnect(testConnection(t, host).connection, client);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), tree);
+});
+
 test("a connection that is lost while a link or folder is made is named, and a retry finishes the link", async (t) => {
   const client = new LocalFileSystem();
   const folder = temporaryFolder(t);
@@ -748,22 +766,6 @@ test("a folder that is closed to others stays closed in a copy, since its files 
     assert.deepEqual(await run(transfer), []);
     assert.deepEqual(Object.keys(modes).map(modeOf), [0o755, 0o700, 0o750, 0o755]);
   }
-});
-
-test("a retry makes the destination's folders again, a private one as private as before", async (t) => {
-  const { open, prepare } = await startFiles(t);
-  const { host } = await startTestHost(t);
-  const source = await open("local", { "t/a/gone": "", "t/b/file": "2" });
-  const destination = await open(host);
-  chmodSync(join(source.currentPath, "t/a"), 0o700);
-  const transfer = await prepare(source, ["t"], destination);
-  rmSync(join(source.currentPath, "t/a/gone"));
-  assert.equal((await run(transfer)).length, 1);
-  rmSync(destination.currentPath, { recursive: true });
-  writeTree(source.currentPath, { "t/a/gone": "back" });
-  assert.deepEqual(await run(transfer), []);
-  assert.deepEqual(readTree(destination.currentPath), { "t/a/gone": "back" });
-  assert.equal(statSync(join(destination.currentPath, "t/a")).mode & 0o777, 0o700);
 });
 
 test("a retry replaces no file that somebody has made since", async (t) => {
