@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { userInfo } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -137,7 +137,10 @@ export function makeTestUser(test: TestContext, shell = "/bin/bash"): TestUser {
   const password = randomBytes(8).toString("hex");
   const digest = execFileSync("openssl", ["passwd", "-6", password], { encoding: "utf8" }).trim();
   execFileSync("useradd", ["--create-home", "--shell", shell, "--password", digest, name]);
-  // Forced, because a login's last processes exit a moment after it.
-  test.after(() => execFileSync("userdel", ["--force", "--remove", name], { stdio: "ignore" }));
+  test.after(() => {
+    // A login's last processes exit a moment after it, and may still write the shell's history.
+    execFileSync("userdel", ["--force", name], { stdio: "ignore" });
+    rmSync(`/home/${name}`, { recursive: true, force: true, maxRetries: 10 });
+  });
   return { name, password };
 }

@@ -11,8 +11,6 @@ export const requiresAddress = oneOf("ssh", "mosh", "telnet");
 export const requiresUsername = oneOf("ssh", "mosh");
 export const supportsSessionLogs = oneOf("ssh", "telnet", "local", "serial");
 export const supportsPasswordPromptDetection = oneOf("ssh", "mosh", "telnet", "local", "serial");
-/** Whether the other end may be a network device, whose command line is no shell. */
-export const canBeDevice = oneOf("ssh", "telnet", "serial");
 /** Whether the shell history of such a session can be imported. */
 export const supportsHistoryImport = oneOf("ssh", "local");
 

@@ -14,6 +14,7 @@ import {
   selectWorkspaceByTerminalId,
   windowTerminalsSelector,
 } from "#shared/state/terminals-selectors.ts";
+import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { windowId } from "../base/window/window-identity.ts";
 import {
   activateSnippetRunAnimation,
@@ -25,6 +26,8 @@ import { snippetExecuted } from "./snippet-analytics.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
 const SNIPPET_RUN_ANIMATION_MS = 1000;
+/** The programs that fill the screen with shells. */
+const multiplexer = /^\s*(?:tmux|screen|byobu)\b/;
 
 /** Runs snippets in this window's sessions, and reports side panel analytics. */
 export function* watchSessions(singletons: WindowSingletons): Workflow {
@@ -47,20 +50,31 @@ function* runSnippetInTerminal(
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel", connection, isInSplitView }));
 }
 
-/** "Run in all tabs": once in every connected terminal of this window that is the user's own to type in. */
+/** "Run in all tabs": once, now or never, in every connected terminal of the user's own that waits for a command. */
 function* runSnippetInBroadcastTerminals(
   { mediatorPool }: WindowSingletons,
   { payload: snippet }: ReturnType<typeof runSnippetInActiveTerminals>,
 ): Workflow {
   const state: RootState = yield* select();
-  for (const { id, connectionProcess, isActive } of Object.values(
-    windowTerminalsSelector(state, windowId()),
-  )) {
+  const leftOut: string[] = [];
+  for (const terminal of Object.values(windowTerminalsSelector(state, windowId()))) {
+    const { id, title, connectionProcess, isActive, activeCommand } = terminal;
     const mediator = mediatorPool.find(id);
     const protocol = mediator?.currentConnection?.protocol;
-    if (connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log") continue;
-    mediator?.execSnippet(snippet.script, { skipAutoFocus: true, waitsForPrompt: !isActive });
+    if (!mediator || connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log")
+      continue;
+    const { prompt, terminalApi } = mediator;
+    const isFilled =
+      terminalApi.bufferType === "alternate" && !multiplexer.test(activeCommand?.command ?? "");
+    // What the user has begun to type is only seen in the active terminal.
+    const isFree = prompt.isShown && !isFilled && (isActive || prompt.isLineEmpty);
+    if (isFree) mediator.execSnippet(snippet.script, { skipAutoFocus: true });
+    else leftOut.push(title);
   }
+  if (leftOut.length > 0)
+    yield* put(
+      failureNotice("The snippet was not run in all tabs", `No empty prompt: ${leftOut.join(", ")}`),
+    );
   yield* put(snippetExecuted(snippet, { source: "Snippets Panel" }));
   yield* put(activateSnippetRunAnimation());
   const active = getActiveTerminal(state, windowId());

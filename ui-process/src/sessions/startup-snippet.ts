@@ -1,10 +1,9 @@
-import { call, delay, fork, join, put, race, select, take } from "typed-redux-saga";
+import { all, call, delay, fork, put, race, select, take } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
 import { lastLineOfIntegration } from "#shared/connecting/shell-integration-sequences.ts";
 import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
-import { canBeDevice } from "#shared/records/protocols.ts";
 import {
   setActiveTerminalCommandStarted,
   setTerminalStartupContextRestorationState,
@@ -12,24 +11,24 @@ import {
 import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.ts";
 import { StartupSnippetResolver } from "#shared/workspaces/startup-snippet-resolver.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
-import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { ConnectionController } from "./connection-controller.ts";
-import { needsPrompt } from "./script-typing.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
-import { untilLoggedIn } from "./until-logged-in.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
 
 /** Terminals that have run the command with which they were opened. A reconnect does not repeat it. */
 const hasRunOnce = new WeakSet<TerminalMediator>();
 
-/** Runs the snippet of a host in its new session, or restores the directory and command of a saved workspace. */
+/**
+ * Runs the snippet of a host at the first prompt of its new session, or restores the directory and command of a saved
+ * workspace. Ends as soon as that is entered.
+ */
 export function* runStartupSnippet({ connection, mediator }: ConnectionController): Workflow {
-  const { id } = mediator;
+  const { id, currentConnection: session } = mediator;
   const { startupSnippet } = connection;
-  const settle = (state: "skipped" | "canceled" | "restored") =>
+  const settle = (state: "skipped" | "canceled") =>
     put(setTerminalStartupContextRestorationState({ terminalId: id, state }));
   const isForContext = startupSnippet instanceof StartupContextSnippet;
   const script =
@@ -37,40 +36,30 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
       ? new StartupSnippetResolver(new WorkspaceTerminal({ startupSnippet })).generateDirectoryChangeScript()
       : startupSnippet?.script;
   if (!startupSnippet || !script) return void (yield* settle("skipped"));
-  const session = mediator.currentConnection;
   const isRestoring = isForContext && startupSnippet.requiresShellIntegration();
-  const setUp = isRestoring || needsPrompt(script) ? mediator.untilSetUp() : undefined;
-  const isFree = yield* call(() =>
-    canBeDevice(connection.protocol)
-      ? untilLoggedIn(mediator, setUp)
-      : Promise.resolve(setUp).then(() => true),
-  );
-  // The next session of the terminal runs the snippet itself.
-  if (mediator.currentConnection !== session) return void (yield* settle("canceled"));
-  if (isForContext) hasRunOnce.add(mediator);
-  if (!isFree) {
-    const title = `The snippet in "${connection.displayLabel}" was not run`;
-    yield* put(failureNotice(title, "You had begun to type there before it."));
-    return void (yield* settle("canceled"));
+  if (isRestoring) {
+    yield* call(() => mediator.untilSetUp());
+    if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  // Without shell integration, the command could be typed into a running program.
-  if (isRestoring && !mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
+  yield* call(() => mediator.prompt.untilFree());
+  // The next session of the terminal runs the snippet itself.
+  if (mediator.currentConnection !== session) return;
+  if (isForContext) hasRunOnce.add(mediator);
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
-  const commandStart = isRestoring ? yield* fork(awaitCommandStart, id) : undefined;
+  yield* fork(settleOnceRestored, id, isRestoring);
   mediator.execSnippet(script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
-  yield* delay(POST_SNIPPET_DELAY_MS);
-  if (commandStart) yield* join(commandStart);
-  yield* settle("restored");
 }
 
 /** On a busy machine the shell takes longer; the command must have started to count as a restored one. */
-function* awaitCommandStart(terminalId: string): Workflow {
+function* settleOnceRestored(terminalId: string, isRestoring: boolean): Workflow {
   const isStart = (action: Action) =>
     setActiveTerminalCommandStarted.match(action) &&
     action.payload.terminalId === terminalId &&
     // The end of the typed integration, which the shell reports as well.
     action.payload.command !== lastLineOfIntegration;
-  yield* race([take(isStart), delay(LONGEST_COMMAND_START_MS)]);
+  const limit = delay(LONGEST_COMMAND_START_MS);
+  yield* all([delay(POST_SNIPPET_DELAY_MS), ...(isRestoring ? [race([take(isStart), limit])] : [])]);
+  yield* put(setTerminalStartupContextRestorationState({ terminalId, state: "restored" }));
 }

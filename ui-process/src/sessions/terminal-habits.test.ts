@@ -144,10 +144,12 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, but not at a question or behind a begun line there, nor in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, but not in a pager or behind a begun line there, nor in somebody else's terminal or a replay",
     async () => {
-      await page.keyboard.type(`printf 'Pass%s: ' word; read -r word\n`);
-      await untilTerminalSays(page, "Password:");
+      await page.keyboard.type("less /etc/services\n");
+      await page.waitForFunction(
+        () => singletonsForUi.mediatorPool.values().next().value?.terminalApi.bufferType === "alternate",
+      );
       for (const count of [2, 3, 4, 5, 6]) {
         await page.keyboard.press("Control+L");
         await page.waitForFunction(
@@ -156,19 +158,12 @@ test("local terminals are the user's own", async (t) => {
         );
         await untilConnected(page);
       }
-      const { told, sent, reasons } = await page.evaluate(async () => {
+      const { told, sent } = await page.evaluate(async () => {
         const mediators = [...singletonsForUi.mediatorPool.values()];
-        await Promise.all(mediators.map((mediator) => mediator.untilSetUp()));
-        const cutOffs = [mediators[0]!, mediators[3]!].map(
-          ({ onScriptCutOff }) => new Promise<string>((resolve) => onScriptCutOff.subscribe(resolve)),
-        );
-        const { terminalApi } = mediators[3]!;
+        await Promise.all(mediators.slice(1).map(({ prompt }) => prompt.untilFree()));
+        const { terminalApi, prompt } = mediators[3]!;
         terminalApi.type("rm -r old");
-        while (
-          !terminalApi.shellIntegrationBridgeAddon.isAtPrompt ||
-          terminalApi.shellIntegrationBridgeAddon.isCursorAtPromptEnd
-        )
-          await new Promise((resolve) => setTimeout(resolve, 50));
+        while (prompt.isLineEmpty) await new Promise((resolve) => setTimeout(resolve, 50));
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
           mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
@@ -196,12 +191,17 @@ test("local terminals are the user's own", async (t) => {
           meta: { scope: "local" },
         });
         await Promise.race([animation.toPromise(), new Promise((resolve) => setTimeout(resolve, 60_000))]);
-        return { told, reasons: await Promise.all(cutOffs), sent };
+        return { told, sent };
       });
       const line = "echo ran $((6*7))\r";
-      assert.deepEqual(sent, ["", "", "", "", line, line]);
-      const reason = "there was no empty prompt to begin at.";
-      assert.deepEqual(reasons, [reason, reason]);
+      assert.deepEqual(
+        sent.map((text) => text.replace(/\p{Cc}\[20[01]~/gu, "")),
+        ["", "", "", "", line, line],
+      );
+      const titles = await page.evaluate(() =>
+        Object.values(storeForUi.store.getState().terminals.all).map(({ title }) => title),
+      );
+      await page.getByText(`No empty prompt: ${titles[0]}, ${titles[3]}`).waitFor();
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

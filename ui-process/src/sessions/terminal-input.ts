@@ -6,7 +6,7 @@ const ESC = "\x1b";
 
 type ShellOwner = Pick<Connection, "host" | "protocol" | "shellPath">;
 
-export const isWindowsShell = (
+const isWindowsShell = (
   { host, protocol, shellPath }: ShellOwner,
   platform = getEnvironment().platform,
 ): boolean =>

@@ -7,7 +7,6 @@ import { drawReportSecret } from "#shared/connecting/shell-integration-sequences
 import { Subject } from "#shared/event-stream.ts";
 import { failureOf } from "#shared/failure.ts";
 import { logger } from "#shared/logger/logger.ts";
-import { canBeDevice } from "#shared/records/protocols.ts";
 import {
   DISABLE_ALT_BUFFER,
   DISABLE_MOUSE_EVENTS,
@@ -18,10 +17,8 @@ import { DisposableStore } from "../base/events/disposable-store.ts";
 import { earlyTyping } from "../terminal/early-typing.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
-import { readScreen } from "./filled-screen.ts";
-import { BUSYBOX_AFTER_PROMPT } from "./line-reader.ts";
-import { ScriptTyping } from "./script-typing.ts";
-import { isWindowsShell } from "./terminal-input.ts";
+import { CommandPrompt } from "./command-prompt.ts";
+import { LinesForNextShell, splitByShell } from "./lines-for-next-shell.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
 
 export type ResolveShellProvider = (connection: Connection) => ShellProvider;
@@ -45,9 +42,6 @@ interface BackgroundTask {
 /** A shell whose set-up reports nothing for this long is used as it is. */
 const LONGEST_SET_UP_MS = 10_000;
 const CTRL_C = "\x03";
-/** BusyBox's shell draws its prompt anew when the size of the terminal changes. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const redrawnPrompt = /^\r[^\r\n]*\x1b\[J$/;
 /** The next session would get these as if they were typed, in a password, too. */
 const DISABLE_FOCUS_REPORTS = "\x1b[?1004l";
 const DISABLE_BRACKETED_PASTE = "\x1b[?2004l";
@@ -74,6 +68,8 @@ function countUtf8Bytes(text: string): number {
 export class TerminalMediator {
   readonly id: string;
   readonly terminalApi: TerminalApi;
+  readonly prompt: CommandPrompt;
+  readonly linesForNextShell: LinesForNextShell;
   readonly multiplayerShellBridge: ShellBridge;
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
   readonly onShellIntegrationStatus = new Subject<ShellIntegrationStatus>();
@@ -84,8 +80,6 @@ export class TerminalMediator {
   readonly onDisconnect = new Subject<string | undefined>();
   /** The user has run a script where they type. */
   readonly onSnippetRun = new Subject<string>();
-  /** The rest of a script was dropped, for this reason. */
-  readonly onScriptCutOff = new Subject<string>();
   /** What this terminal has missed, without a session or control, of a line that is typed into several. */
   readonly interruptedBroadcast = new InterruptedTyping();
   readonly disposables = new DisposableStore();
@@ -104,24 +98,6 @@ export class TerminalMediator {
   #tasks: BackgroundTask[] = [];
   #isWorking = false;
   #outputSize = 0;
-  #endsInBusyBoxPrompt = false;
-  readonly #scripts = new ScriptTyping({
-    send: (text) => {
-      const isTaken = this.multiplayerShellBridge.processTerminalData(text);
-      if (isTaken) this.terminalApi.shellIntegrationBridgeAddon.takeInput(text);
-      return isTaken;
-    },
-    onOutput: this.onShellOutput,
-    // Until the host has named its shell, the set-up makes way for whatever is typed.
-    untilFree: async () => {
-      if (this.#shellIntegrationStatus?.type === "started") await this.untilSetUp();
-    },
-    readState: () => this.#readState(),
-    getShell: async () =>
-      (await this.getShell()) ?? (canBeDevice(this.#connection?.protocol) ? undefined : ""),
-    isWindowsShell: () => this.#connection !== undefined && isWindowsShell(this.#connection),
-    onCutOff: (reason) => this.onScriptCutOff.emit(reason),
-  });
   #sessionsOver: Promise<void> = Promise.resolve();
   /** Resolves once nothing that the last session has switched on is left. */
   #tidied: Promise<void> = Promise.resolve();
@@ -135,6 +111,12 @@ export class TerminalMediator {
     const { id, terminalApi, multiplayerShellBridge, getShellProvider } = options;
     this.id = id;
     this.terminalApi = terminalApi;
+    this.prompt = new CommandPrompt(terminalApi);
+    this.linesForNextShell = new LinesForNextShell(
+      this.prompt,
+      terminalApi.shellIntegrationBridgeAddon,
+      (lines) => this.#enter(lines),
+    );
     this.multiplayerShellBridge = multiplayerShellBridge;
     this.#resolveShellProvider = (connection) =>
       connection.protocol === "stream"
@@ -143,7 +125,6 @@ export class TerminalMediator {
     this.disposables
       .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
       .add(terminalApi.onTypedData.subscribe((keys) => this.#takeTyping(keys)))
-      .add(multiplayerShellBridge.onControlLost.subscribe(() => this.#scripts.cutOff()))
       .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize.subscribe(() => this.#sendSize()))
       .add(
@@ -247,7 +228,6 @@ export class TerminalMediator {
         delegate.onDisconnect(reason);
         if (toSessionLogAfterDisconnect && this.#connection) {
           this.#isRecorded = true;
-          this.#scripts.stop();
           this.#connection = this.#connection.clone({ protocol: "session-log" });
           void this.terminalApi.write(HIDE_CURSOR);
           return;
@@ -261,7 +241,6 @@ export class TerminalMediator {
         if (toSessionLogAfterDisconnect && failure.errorType === SESSION_ENDED)
           return observed.onDisconnect();
         delegate.onError(failure);
-        this.#scripts.cutOff();
         this.cleanUpAfterDisconnect();
         const { message, errorCode: code, errorType: type, isLoginRefused } = failure;
         this.onError.emit(new ConnectionError(message, { code, type, isLoginRefused }));
@@ -299,7 +278,10 @@ export class TerminalMediator {
     this.#sendSize();
     const typedAhead = this.#typedAhead;
     this.#typedAhead = undefined;
-    if (typedAhead) this.multiplayerShellBridge.processTerminalData(typedAhead);
+    if (typedAhead) {
+      this.multiplayerShellBridge.processTerminalData(typedAhead);
+      this.prompt.takeInput(typedAhead);
+    }
     this.onShellReady.emit([shell, information]);
   }
 
@@ -309,8 +291,8 @@ export class TerminalMediator {
   }
 
   #takeTyping(keys: string): void {
-    if (keys === CTRL_C) this.#scripts.stop();
-    else this.#scripts.noteTyping(keys);
+    if (keys === CTRL_C) this.linesForNextShell.drop();
+    if (this.isShellReady) this.prompt.takeInput(keys);
     if (keys.includes("\r") && !this.isShellIntegrationSucceeded()) this.#wasSetUpLate = true;
   }
 
@@ -324,8 +306,6 @@ export class TerminalMediator {
   /** Resolves once the text is rendered, which keeps the shell from being read faster than that. */
   #takeOutput(text: string): Promise<void> {
     this.#outputSize += countUtf8Bytes(text);
-    this.#endsInBusyBoxPrompt =
-      text.endsWith(BUSYBOX_AFTER_PROMPT) || (this.#endsInBusyBoxPrompt && redrawnPrompt.test(text));
     const drawn = this.terminalApi.write(text);
     this.onShellOutput.emit(text);
     return drawn;
@@ -355,7 +335,8 @@ export class TerminalMediator {
     this.#connection = undefined;
     this.#typedAhead = undefined;
     this.#isRecorded = false;
-    this.#scripts.stop();
+    this.prompt.reset();
+    this.linesForNextShell.drop();
     this.multiplayerShellBridge.stopMultiplayer();
     this.#abortPendingConnection = undefined;
     this.#shell = undefined;
@@ -528,32 +509,37 @@ export class TerminalMediator {
     this.terminalApi.paste(script);
   }
 
-  /** Runs a script. With `skipAutoFocus` it runs in this terminal alone, also while that one broadcasts. */
-  execSnippet(script: string, { skipAutoFocus = false, waitsForPrompt = false } = {}): void {
-    this.#scripts.run(script, { waitsForPrompt });
+  /** Pastes a script and presses Enter. With `skipAutoFocus` it runs in this terminal alone, also while that broadcasts. */
+  execSnippet(script: string, { skipAutoFocus = false } = {}): void {
+    const [lines = "", ...linesForNextShell] = splitByShell(script);
+    if (this.#enter(lines)) this.linesForNextShell.keep(linesForNextShell);
     if (skipAutoFocus) return;
     if (this.terminalApi.isAttachedToDOM) this.terminalApi.focus();
     this.onSnippetRun.emit(script);
   }
 
-  /** Whether the shell asks for marked pastes, and what stands before its cursor, after all output so far. */
-  async #readState() {
-    const { terminal } = this.terminalApi;
-    for (let size = -1; size !== this.#outputSize; ) {
-      size = this.#outputSize;
-      await new Promise<void>((resolve) => terminal.write("", resolve));
-    }
-    const screen = readScreen(terminal);
-    const { runningCommand, isAtPrompt, isCursorAtPromptEnd } = this.terminalApi.shellIntegrationBridgeAddon;
-    return {
-      ...screen,
-      // Mosh shows editors and pagers without the sequence by which a program takes the whole screen.
-      isFullScreen: screen.isFullScreen || this.#connection?.protocol === "mosh",
-      takesMarks: terminal.modes.bracketedPasteMode,
-      runningCommand,
-      // What runs in the background may have printed lines behind the prompt.
-      isLineBegun: isAtPrompt ? !isCursorAtPromptEnd && screen.line.trim() !== "" : undefined,
-      line: this.#endsInBusyBoxPrompt ? screen.line + BUSYBOX_AFTER_PROMPT : screen.line,
-    };
+  /** Returns whether the shell gets them. They go past the emulator, which would broadcast them. */
+  #enter(lines: string): boolean {
+    const { terminalApi, prompt, multiplayerShellBridge } = this;
+    const text = this.#asOneCommand(lines);
+    // As a key, a tab would complete a word.
+    const isMarked = terminalApi.terminal.modes.bracketedPasteMode;
+    const keys = `${terminalApi.keysOfPaste(isMarked ? text : text.replace(/\t+/g, " "))}\r`;
+    if (!multiplayerShellBridge.processTerminalData(keys)) return false;
+    prompt.takeInput(keys);
+    terminalApi.shellIntegrationBridgeAddon.takeInput(keys);
+    return true;
+  }
+
+  /**
+   * Of several lines, bash would run the rest after Ctrl+C, and older versions take them for the answer to a question. A
+   * quoted group runs as a whole, or not at all.
+   */
+  #asOneCommand(lines: string): string {
+    const { isAtPrompt } = this.terminalApi.shellIntegrationBridgeAddon;
+    // Of the shells on other hosts, only bash reports its prompt.
+    const isBash = this.#connection?.protocol !== "local" || this.#connection.shellPath.endsWith("bash");
+    if (!lines.includes("\n") || !isAtPrompt || !isBash || !this.prompt.isLineEmpty) return lines;
+    return `eval '{\n${lines.replaceAll("'", "'\\''")}\n}'`;
   }
 }

@@ -1,5 +1,4 @@
 import type { ServiceProvider, Shell } from "#shared/connecting/service-provider.ts";
-import type { Stream } from "#shared/event-stream.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 
 export type ShellInput = Pick<Shell, "sendData" | "sendBinary">;
@@ -9,8 +8,6 @@ export type ShellProvider = Pick<ServiceProvider, "shell" | "exec">;
 export interface ShellBridge {
   /** Serves a connection to somebody else's terminal. */
   readonly participantShellProvider: ShellProvider;
-  /** Somebody else has got control, which the user had until now. */
-  readonly onControlLost: Stream<void>;
   /** False while somebody else has control. */
   readonly takesInput: boolean;
   setShell(shell: ShellInput | undefined): void;

@@ -10,7 +10,7 @@ import { broadcastInput } from "./broadcast-input.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { ConnectionControllerMap } from "./connection-controller-map.ts";
 import { markUnreadOutput } from "./mark-unread-output.ts";
-import { noticeCutScripts } from "./notice-cut-scripts.ts";
+import { noticeDroppedLines } from "./notice-dropped-lines.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 import { TerminalMediatorPool } from "./terminal-mediator-pool.ts";
 import type { TerminalSharing } from "./terminal-sharing.ts";
@@ -47,7 +47,7 @@ export function createWindowSingletons(
       mediator.disposables
         .add(followShell(mediator.terminalApi, dispatch, () => !mediator.wasSetUpLate))
         .add(markUnreadOutput(mediator, store))
-        .add(noticeCutScripts(mediator, store))
+        .add(noticeDroppedLines(mediator, store))
         .add(broadcastInput(mediator, mediatorPool, getState));
       if (followTerminal) mediator.disposables.add(followTerminal(mediator));
     },

@@ -105,13 +105,13 @@ test("a terminal is shared by a link, and control moves among three people", {
   });
 
   await t.test("a guest never gets what proves the reports of the host's shell", async () => {
-    await host.waitForFunction(() =>
-      [...singletonsForUi.mediatorPool.values()].every((each) => each.isShellIntegrationSucceeded()),
-    );
-    const secret = await host.evaluate(
-      () =>
-        [...singletonsForUi.mediatorPool.values()][0]!.terminalApi.shellIntegrationBridgeAddon.reportSecret,
-    );
+    const secret = await host.evaluate(async () => {
+      const mediator = [...singletonsForUi.mediatorPool.values()][0]!;
+      await mediator.untilSetUp();
+      // On a busy machine, the shell may not have answered in time.
+      while (!mediator.isShellIntegrationSucceeded()) await mediator.setupShellIntegration();
+      return mediator.terminalApi.shellIntegrationBridgeAddon.reportSecret;
+    });
     const received = await first.evaluateHandle(() => {
       const texts: string[] = [];
       const [mediator] = singletonsForUi.mediatorPool.values();
@@ -315,34 +315,24 @@ test("a terminal is shared by a link, and control moves among three people", {
     await closeSharingMenu(first);
   });
 
-  await t.test(
-    "a snippet ends with its user's control, and leaves a guest's password to the guest",
-    async () => {
-      const runScript = (page: Page, script: string) =>
-        page.evaluate((text) => [...singletonsForUi.mediatorPool.values()][0]!.execSnippet(text), script);
-      // Only the move of control can end this script: it types no other line until the question is answered.
-      await runScript(host, "echo $((6*7)); read -p Password: answer\necho $((6*8))");
-      await untilTerminalSays(host, /\n42\nPassword:$/);
-      await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
-      await host.getByText(`The snippet in "${TITLE}" was stopped`).waitFor();
-      await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2");
-
-      await untilTerminalHasFocus(first);
-      await first.keyboard.press("Enter");
-      await run(first, "next");
-      await runScript(first, `printf "Pass%s: " word; read -s word; echo "\${#word} signs"\necho $((6*9))`);
-      // The host has been asked for one, too.
-      await untilTerminalSays(first, /\nPassword:$/);
-      await first.keyboard.type("secret\n");
-      await untilTerminalSays(first, "54\n");
-      const text = await terminalText(first);
-      assert.match(text, /6 signs/);
-      assert.doesNotMatch(text, /48\n/);
-      await pressInSharingMenu(first, "Give up remote control");
-      await sharingMenuOf(host).waitFor({ state: "detached" });
-      await closeSharingMenu(first);
-    },
-  );
+  await t.test("a guest's snippet leaves a password to the guest", async () => {
+    await (await openSharingMenu(host)).getByRole("listitem", { name: "Guest 1" }).click();
+    await untilPeopleAre([host, first, second], ADA, "Guest 1*", "Guest 2");
+    await untilTerminalHasFocus(first);
+    await run(first, "next");
+    await first.evaluate(async () => {
+      const mediator = [...singletonsForUi.mediatorPool.values()][0]!;
+      await mediator.prompt.untilFree();
+      mediator.execSnippet(`printf "Pass%s: " word; read -s word; echo "\${#word} signs"\necho $((6*9))`);
+    });
+    // The host has been asked for one, too.
+    await untilTerminalSays(first, /\nPassword:$/);
+    await first.keyboard.type("secret\n");
+    assert.match(await untilTerminalSays(first, "54\n"), /6 signs/);
+    await pressInSharingMenu(first, "Give up remote control");
+    await sharingMenuOf(host).waitFor({ state: "detached" });
+    await closeSharingMenu(first);
+  });
 
   await t.test(
     "a guest hands control to another, and it returns to the host when that one is killed",

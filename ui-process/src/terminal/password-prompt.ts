@@ -8,18 +8,7 @@ const passwordWords = [
 ];
 const password = new RegExp(passwordWords.join("|").normalize("NFC"), "iu");
 const questionOfSudo = /^\[(?:sudo|судо)[\]:]/u;
-const code =
-  /\b(?:(?:verification|authentication|security|mfa|2fa|two-factor|one-time|token) ?code|passcode|pin|otp)\b/i;
-
-const isQuestion = (line: string) => /[:：៖]\s*$/u.test(line);
 
 /** Whether the last line on a screen asks for a password. */
 export const isPasswordPrompt = (line: string): boolean =>
-  isQuestion(line) && (questionOfSudo.test(line) || password.test(line.normalize("NFC")));
-
-/** Whether only the user can answer the last line on a screen: with a password, or with a code that holds once. */
-export function asksForSecret(line: string): boolean {
-  // Some programs show a sign for each character that has been typed.
-  const question = line.replace(/[\s*•●]+$/u, "");
-  return isPasswordPrompt(question) || (isQuestion(question) && code.test(question));
-}
+  /[:：៖]\s*$/u.test(line) && (questionOfSudo.test(line) || password.test(line.normalize("NFC")));

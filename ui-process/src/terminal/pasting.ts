@@ -22,9 +22,14 @@ export class Pasting {
   }
 
   paste(text: string): void {
-    const keys = text.replace(controlKeys, "").replace(/\r?\n/g, "\r");
     // The emulator's own method fails in a terminal that was never on the page.
-    this.#terminal.input(this.#terminal.modes.bracketedPasteMode ? `\x1b[200~${keys}\x1b[201~` : keys);
+    this.#terminal.input(this.keysOf(text));
+  }
+
+  /** What a paste of this text sends. A program that asks for marks around it can tell it from keys. */
+  keysOf(text: string): string {
+    const keys = text.replace(controlKeys, "").replace(/\r?\n/g, "\r");
+    return this.#terminal.modes.bracketedPasteMode ? `\x1b[200~${keys}\x1b[201~` : keys;
   }
 
   /** Resolves to the pasted text. Whatever is typed while the clipboard is read is sent after it. */

@@ -403,6 +403,11 @@ export class TerminalApi {
     this.#pasting.paste(text);
   }
 
+  /** For a paste that goes past the emulator, to the shell of this terminal alone. */
+  keysOfPaste(text: string): string {
+    return this.#pasting.keysOf(text);
+  }
+
   /** Before the emulator is on the page, it takes the focus when it gets there, unless the user has moved on. */
   focus(): void {
     if (!this.terminal.element) this.#focusWantedFrom = document.activeElement;

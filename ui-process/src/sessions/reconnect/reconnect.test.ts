@@ -129,14 +129,13 @@ test(
     await page.evaluate(() =>
       storeForUi.store.dispatch({
         type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
-        payload: { script: "echo $((40+2)); sleep 600\necho soon\necho never" },
+        payload: { script: "echo $((40+2)); sleep 600\necho never" },
         meta: { scope: "local" },
       } as never),
     );
     await untilTerminalSays(page, /\n42/);
     await dropSessions(sshd);
     process.kill(sshd.pid);
-    await page.getByText(/^The snippet in ".+" was stopped$/).waitFor();
     await untilQueueIs(page, 0, 1);
     await untilQueueIs(page, 30_000, 1);
     await page.waitForFunction(() =>
@@ -144,8 +143,7 @@ test(
         ({ connectionProcess }) => connectionProcess === "error",
       ),
     );
-    // The second line waits for the first one.
-    assert.match(await terminalText(page), /sleep 600\n42\s*$/);
+    assert.match(await terminalText(page), /\n42\s*$/);
     assert.equal(await connectionFlow(page).count(), 0, "nothing covers the text of the last session");
     await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
     await untilQueueIs(page, 0, 0);

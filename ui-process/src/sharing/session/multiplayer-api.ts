@@ -33,8 +33,6 @@ export class MultiplayerApi {
   stats = new MultiplayerSessionStats();
   /** New for each session, so that no listener outlives the one that it was made for. */
   connectionEvents = createEvents();
-  /** Control has gone from this user to somebody else, in whichever session. */
-  readonly onControlLost = new Subject<void>();
   /** The shell takes this user's keys from now on, also because the session of their own terminal has ended. */
   readonly onControlGained = new Subject<void>();
   readonly participants = new Map<string, Participant>();
@@ -63,7 +61,6 @@ export class MultiplayerApi {
   set controlOwnerId(participantId: string | undefined) {
     const hadControl = this.hasControl;
     this.#controlOwnerId = participantId;
-    if (hadControl && participantId !== undefined && !this.hasControl) this.onControlLost.emit();
     if (!hadControl && this.hasControl) this.onControlGained.emit();
   }
 

@@ -32,10 +32,6 @@ export class MultiplayerShellBridge implements ShellBridge {
     exec: () => Promise.reject(new Error("exec not supported for Multiplayer connections")),
   };
 
-  get onControlLost(): ShellBridge["onControlLost"] {
-    return this.multiplayerApi.onControlLost;
-  }
-
   setShell(shell: ShellInput | undefined): void {
     this.#shell = shell;
   }

@@ -59,7 +59,6 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
   /** From now on, only reports with this secret count. Any other may be a text that the shell's programs have printed. */
   expectReports(secret: string): void {
     this.#reportSecret = secret;
-    this.#interpreter.forgetCommand();
     this.#endReplay();
     this.#replayInterpreter = undefined;
   }
@@ -69,14 +68,14 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     this.#interpreter.takeInput(data);
   }
 
-  /** What the shell runs now; undefined at its prompt, and for a shell that reports nothing. */
-  get runningCommand(): string | undefined {
-    return this.#interpreter.runningCommand;
-  }
-
   /** Whether the shell waits at its prompt, as opposed to running a program. */
   get isAtPrompt(): boolean {
     return this.#interpreter.isEditing;
+  }
+
+  /** Whether nothing stands behind its prompt either. */
+  get isAtEmptyPrompt(): boolean {
+    return this.isAtPrompt && this.#interpreter.isLineEmpty;
   }
 
   get isCursorAtPromptEnd(): boolean {

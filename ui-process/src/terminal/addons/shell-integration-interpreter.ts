@@ -52,7 +52,6 @@ export class ShellIntegrationInterpreter {
   #end: Place | undefined;
   #lastPrompt: ShellPrompt | undefined;
   #lastCommand: CommandStart | undefined;
-  #runningCommand: string | undefined;
   /** A line is being typed: the prompt is the shell's latest output. */
   #isEditing = false;
 
@@ -82,11 +81,9 @@ export class ShellIntegrationInterpreter {
       started: (cmd: string) => {
         this.#isEditing = false;
         this.#lastCommand = { cmd, position: this.#cursor };
-        this.#runningCommand = cmd;
         this.onCommandStarted.emit(this.#lastCommand);
       },
       exited: (exitCode: string) => {
-        this.#runningCommand = undefined;
         this.onCommandExited.emit({ ...this.#lastCommand, exitCode });
       },
     },
@@ -109,15 +106,6 @@ export class ShellIntegrationInterpreter {
     };
   }
 
-  get runningCommand(): string | undefined {
-    return this.#runningCommand;
-  }
-
-  /** Call this when another shell takes the place of the one that ran it. */
-  forgetCommand(): void {
-    this.#runningCommand = undefined;
-  }
-
   /** Call this with what is sent to the shell past the emulator. */
   takeInput(data: string): void {
     if (!this.#isNormalScreen || this.#endsLine(data)) this.#endInput();
@@ -126,12 +114,13 @@ export class ShellIntegrationInterpreter {
   /** Whether the shell no longer edits the line after these keys. */
   #endsLine(data: string): boolean {
     const keys = data.replace(markedPaste, "");
+    // Inside a line, Ctrl+D erases a character or lists what could follow.
     // biome-ignore lint/suspicious/noControlCharactersInRegex: Enter and Ctrl+C are control characters
-    return /[\r\n\x03]/.test(keys) || (keys.includes(CTRL_D) && this.#isLineEmpty);
+    return /[\r\n\x03]/.test(keys) || (keys.includes(CTRL_D) && this.isLineEmpty);
   }
 
-  /** Inside a line, Ctrl+D erases a character or lists what could follow. */
-  get #isLineEmpty(): boolean {
+  /** Whether nothing is typed behind the prompt. */
+  get isLineEmpty(): boolean {
     const end = this.#positionOf(this.#end);
     const terminal = this.#activeTerminal;
     return !end || (getUserInput(terminal, end) === "" && isCursorAtLineEnd(terminal));

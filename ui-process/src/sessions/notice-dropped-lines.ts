@@ -5,13 +5,13 @@ import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
-/** Tells the user that a script has not run to its end, which its output may not show. */
-export const noticeCutScripts = (
-  { id, onScriptCutOff }: TerminalMediator,
+/** Tells the user that the rest of a snippet was not run, which its output does not show. */
+export const noticeDroppedLines = (
+  { id, linesForNextShell }: TerminalMediator,
   { dispatch, getState }: Pick<Store<RootState>, "dispatch" | "getState">,
 ): Dispose =>
-  onScriptCutOff.subscribe((reason) => {
+  linesForNextShell.onDropped.subscribe(() => {
     const title = getTerminal(getState(), id)?.title ?? "";
-    const message = `The rest was not run, since ${reason}`;
-    dispatch(failureNotice(`The snippet in "${title}" was stopped`, message));
+    const reason = "The rest was not run, since it is meant for another shell, and none has opened.";
+    dispatch(failureNotice(`The snippet in "${title}" was stopped`, reason));
   });

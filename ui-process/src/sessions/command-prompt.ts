@@ -1,0 +1,95 @@
+import { Subject } from "#shared/event-stream.ts";
+import { mouseReport } from "#shared/terminal/control-sequences.ts";
+import type { TerminalApi } from "../terminal/terminal-api.ts";
+
+type Emulator = Pick<TerminalApi, "terminal" | "flowControl" | "shellIntegrationBridgeAddon">;
+
+/** The mode in which a terminal puts marks around a paste. Most shells ask for it at each prompt. */
+const BRACKETED_PASTE = 2004;
+/** A prompt without that stays as it is for so long, while the lines of a program go on. */
+const REST_MS = 500;
+/** How questions, other texts and the lines of pagers end, as in "login:", "Press any key" and "9%". */
+const endOfText = /(?:^|[\p{Script=Latin}\d.:?!)\]-]|(?:^|\s)[\d.]+%)$/u;
+/** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
+const endOfLine = /[\r\x03\x04\x15]$/;
+
+/** Tells whether the other end of a terminal waits for a command, such as a shell or the console of a device. */
+export class CommandPrompt {
+  /** A prompt has come, and the user has begun no line there. */
+  readonly onFree = new Subject<void>();
+  #isShown = false;
+  #isLineBegun = false;
+  #hasAskedForMarks = false;
+  #rest: ReturnType<typeof setTimeout> | undefined;
+  readonly #terminalApi: Emulator;
+
+  constructor(terminalApi: Emulator) {
+    this.#terminalApi = terminalApi;
+    terminalApi.terminal.parser.registerCsiHandler({ prefix: "?", final: "h" }, (modes) => {
+      this.#hasAskedForMarks ||= modes.includes(BRACKETED_PASTE);
+      return false;
+    });
+    terminalApi.flowControl.onWritten.subscribe(() => this.#look());
+  }
+
+  /** Whether one has come since a line was last entered. */
+  get isShown(): boolean {
+    return this.#isShown;
+  }
+
+  /** Whether nothing of the user's stands in the line. A shell that reports its prompt also tells of erased text. */
+  get isLineEmpty(): boolean {
+    return !this.#isLineBegun || this.#terminalApi.shellIntegrationBridgeAddon.isAtEmptyPrompt;
+  }
+
+  /** Resolves once a line can be entered without becoming the end of one that the user has begun. */
+  untilFree(): Promise<void> {
+    if (this.#isShown && !this.#isLineBegun) return Promise.resolve();
+    return new Promise((resolve) => {
+      const stop = this.onFree.subscribe(() => {
+        stop();
+        resolve();
+      });
+    });
+  }
+
+  /** Call this with all that is typed into the shell. */
+  takeInput(keys: string): void {
+    if (mouseReport.test(keys)) return;
+    this.#isLineBegun = !endOfLine.test(keys);
+    if (keys.endsWith("\r")) this.#forget();
+  }
+
+  /** Call this when the session has ended. */
+  reset(): void {
+    this.#isLineBegun = false;
+    this.#forget();
+  }
+
+  #forget(): void {
+    clearTimeout(this.#rest);
+    this.#isShown = false;
+    this.#hasAskedForMarks = false;
+  }
+
+  #look(): void {
+    clearTimeout(this.#rest);
+    if (this.#isShown) return;
+    const { terminal } = this.#terminalApi;
+    if (this.#hasAskedForMarks && terminal.modes.bracketedPasteMode) {
+      this.#show();
+      return;
+    }
+    this.#rest = setTimeout(() => {
+      const { active } = terminal.buffer;
+      const line = active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX);
+      if (line && !endOfText.test(line.trimEnd())) this.#show();
+    }, REST_MS);
+  }
+
+  #show(): void {
+    this.#isShown = true;
+    if (!this.#isLineBegun) this.onFree.emit();
+  }
+}

@@ -1,0 +1,67 @@
+import { test } from "node:test";
+import { Snippet } from "#shared/records/snippet.ts";
+import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
+import { card } from "#testing/lists.ts";
+import { startProgram } from "#testing/program.ts";
+import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
+import { showSnippets } from "#testing/snippets.ts";
+import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
+import { untilEqual } from "#testing/tab-bar.ts";
+import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
+
+test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["User Name:"],
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  const snippet = new Snippet({ label: "Look", script: "show version" });
+  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+  await openHosts(
+    page,
+    await saveHostAt(page, "switch", device.port, { username: "admin" }, { startup_snippet }),
+  );
+  await answer(page, /can not be established/);
+  await untilTerminalSays(page, "User Name:");
+  await page.keyboard.type("ada\n");
+  await untilEqual(() => entered, ["ada", "show version"]);
+});
+
+test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {
+  const lines: DeviceLine[] = [];
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["User Name:"],
+    onShell: (line) => void lines.push(line),
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await trustServer(page, device);
+  const targetHosts = [await saveHostAt(page, "switch", device.port, { username: "admin" })];
+  await saveRecord(page, "SET_SNIPPET", new Snippet({ label: "Look", script: "show version", targetHosts }));
+  await showSnippets(page);
+  await card(page, "Look").dblclick();
+  await untilTerminalSays(page, "User Name:");
+  lines[0]!.socket.destroy();
+  await untilTerminalSays(page, /User Name:[\s\S]+User Name:/);
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("ada\n");
+  await untilEqual(() => entered, ["ada", "show version"]);
+});
+
+test("a startup snippet runs behind the line that the user has begun before the first prompt", async (t) => {
+  const page = await (await startProgram(t)).window(3);
+  const { sshd, saveHost } = await startServerWithKey(t, page, ["ForceCommand sleep 1; exec bash"]);
+  await trustServer(page, sshd);
+  const snippet = new Snippet({ label: "Begin", script: "cd /usr\necho begun in $PWD" });
+  await openHosts(
+    page,
+    await saveHost("web", { startup_snippet: await saveRecord<Snippet>(page, "SET_SNIPPET", snippet) }),
+  );
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("cd /var; echo typed in $PWD\n", { delay: 60 });
+  await untilTerminalSays(page, /\ntyped in \/var\n[\s\S]*\nbegun in \/usr\n/);
+});
