@@ -184,7 +184,8 @@ const records: Row[] = [
       const { id } = saved.group_set![0]!;
       const read = (await user.api.getDataSync({})).group_set;
       const named = await outcomeOf(user.api.sync({ host_set: [{ local_id: 1, group: id }], last_synced }));
-      await user.api.sync({ group_set: [{ id, content: "mine" }], last_synced });
+      const updated_at = "2090-01-01T00:00:00";
+      await user.api.sync({ group_set: [{ id, content: "mine", updated_at }], last_synced });
       await user.api.sync({ delete_sets: { group_set: [id] }, last_synced });
       return {
         read,

@@ -21,6 +21,8 @@ interface SftpServer {
   skip?: string | false;
   /** It stores no link with a relative path. */
   makesLinksAbsolute?: boolean;
+  /** It would rename what a link leads to, so that renaming one is refused. */
+  renamesNoLinks?: boolean;
 }
 
 /** The SFTP servers that a Debian machine can install, by name. They read the same requests differently. */
@@ -31,7 +33,7 @@ export const sftpServers: Record<string, SftpServer> = {
   "OpenSSH with gesftpserver": { start: openSsh("/usr/libexec/gesftpserver") },
   "OpenSSH with mysecureshell": { start: startMySecureShell, ...needsMounts, makesLinksAbsolute: true },
   "dropbear with OpenSSH's sftp-server": { start: startDropbear },
-  proftpd: { start: startProftpd },
+  proftpd: { start: startProftpd, renamesNoLinks: true },
   asyncssh: { start: python("asyncssh-server.py") },
   paramiko: { start: python("paramiko-server.py") },
 };

@@ -48,8 +48,6 @@ test("a password still opens the account under the former address until somebody
   const { id } = await logIn(service, FORMER);
   const { api } = connectToCloud(service);
   await assert.rejects(api.checkEmailAvailable({ email: FORMER, purpose: "log-in" }), { status: 400 });
-  const asOlderProgram = { email: FORMER } as Parameters<typeof api.checkEmailAvailable>[0];
-  await assert.rejects(api.checkEmailAvailable(asOlderProgram), { status: 400 });
   await api.checkEmailAvailable({ email: FORMER, purpose: "sign-up" });
 
   await signUpAs(service, FORMER, "of the other Ada");

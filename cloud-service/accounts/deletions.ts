@@ -52,9 +52,11 @@ export class Deletions {
 
   /** Its address is free at once. */
   reset(account: Account): void {
-    const { accounts, sessions, teams } = this.#parts;
+    const { database, accounts, sessions, teams } = this.#parts;
     if (isKeptAfterReset(account)) {
       const former = account.known_email;
+      // Its user can sign up anew with the same provider.
+      database.run("DELETE FROM sign_on_identities WHERE account_id = ?", account.id);
       accounts.chooseAddress(account, accounts.find(former) ? freeAddressOf(account) : former);
       sessions.endAllForReset(account);
       this.begin(account);

@@ -87,7 +87,10 @@ test("the realtime server trusts no client", async (t) => {
     const second = await Teammate.signIn(t, service, owner.email);
     const clients = await Promise.all([owner, second, bob, waiting].map((user) => connect(user)));
     const push = async (tag: object) => {
-      const answer = await owner.facade.api.sync({ tag_set: [{ ...tag }], last_synced: "" });
+      const answer = await owner.facade.api.sync({
+        tag_set: [{ ...tag, updated_at: "2090-01-01T00:00:00" }],
+        last_synced: "",
+      });
       const heard = await Promise.all(clients.map((client) => client.takeEvents()));
       return { id: answer.tag_set![0]!.id, told: heard.map((events) => events.includes("notice records")) };
     };

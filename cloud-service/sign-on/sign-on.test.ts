@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { SIGN_ON_MS } from "#shared/cloud/sign-on.ts";
+import { followLatestLink } from "#testing/team.ts";
 import { connectToCloud, testDevice } from "../../background-process/src/api/test-cloud.ts";
 import { LegacyBaseCryptor } from "../../background-process/src/encryption/legacy-cryptor.ts";
 import { password, signUp } from "../test-client.ts";
@@ -124,6 +125,16 @@ test("a sign-on names a user and never replaces the password", async (t) => {
     await assert.rejects(logIn({ firebase_token, email: "ann@corp.example" }), { status: 401 });
   });
 
+  await t.test("after a reset, its user can sign up again with the provider", async () => {
+    const user = await signUp(service);
+    const signOn = async () => (await visit(google, user.email)).ticket!;
+    await logIn({ firebase_token: await signOn() });
+    await user.api.resetPassword(user.email);
+    await followLatestLink(service, user.email);
+    const action = await api.detectSsoAction({ firebase_token: await signOn() });
+    assert.deepEqual([action.action, action.email], ["sign-up", user.email]);
+  });
+
   await t.test("a user who comes back from the provider too late gets no ticket", async (t) => {
     const { page } = await visit(google, other.email, (address) => {
       t.mock.timers.enable({ apis: ["Date"], now: Date.now() + SIGN_ON_MS + 1 });
@@ -142,7 +153,7 @@ test("a sign-on names a user and never replaces the password", async (t) => {
       message: "Invalid SSO token",
     });
     await assert.rejects(logIn({ domain_sso_token }), { message: /expired/ });
-    assert.equal(count("accounts"), 2);
+    assert.equal(count("accounts"), 3);
   });
 
   await t.test("an issuer without TLS is not used", async (t) => {

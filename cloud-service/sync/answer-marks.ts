@@ -18,7 +18,7 @@ export interface AnswerMark {
   is_put_back?: true;
 }
 
-/** The mark of the next answer. A device that has saved none yet sends an empty text, and an older one nothing. */
+/** The mark of the next answer. A device that has saved none yet sends an empty text. Whoever sends nothing gets no mark. */
 export function markAnswer(
   database: CloudDatabase,
   deviceId: number,

@@ -12,7 +12,7 @@ async function startPushing(t: TestContext) {
   const service = await startTestCloud(t);
   const [user, other] = [await signUp(service), await signUp(service)];
   const push = ({ api }: typeof user, changes: Omit<PushBody, "last_synced">, last_synced = EPOCH) =>
-    api.sync({ ...changes, last_synced, merges_edits: true });
+    api.sync({ ...changes, last_synced });
   return { user, other, push };
 }
 

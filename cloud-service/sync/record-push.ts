@@ -25,7 +25,6 @@ interface StoredRecord extends Place {
   id: number;
   set_name: SyncSetName;
   moved_at: number | null;
-  moved_by: number | null;
   changed_at: number;
   made_as: string | null;
   edited_as: string | null;
@@ -35,7 +34,7 @@ interface StoredRecord extends Place {
 /** Without its body, which SQLite would load even for `IS NULL`: a push may name one huge record a million times. */
 export const findRecord = (database: CloudDatabase, id: number) =>
   database.get(
-    `SELECT id, set_name, account_id, vault_id, moved_at, moved_by, changed_at, made_as, edited_as,
+    `SELECT id, set_name, account_id, vault_id, moved_at, changed_at, made_as, edited_as,
      typeof(body) = 'null' AS is_deleted FROM records WHERE id = ?`,
     id,
   ) as StoredRecord | undefined;
@@ -55,11 +54,9 @@ type Resolved = Record<string, Target | Target[] | null>;
 
 interface Sender {
   reach: Reach;
-  deviceId: number;
   /** The time of the push, and that of the last answer which the device has saved. */
   time: number;
   since: number;
-  merges_edits: boolean;
   names_lost: boolean;
 }
 
@@ -88,7 +85,6 @@ export class RecordPush {
   readonly #sender: Sender;
   /** Ids of the new records, by the texts with which the push names them. */
   readonly #created = new Map<string, number>();
-  readonly #withoutMark = new Set<string>();
   /** Records of this push that wait on the device for what they name. */
   readonly #waiting = new Set<number>();
   readonly #vaultReaders = new Map<number, number[]>();
@@ -106,42 +102,24 @@ export class RecordPush {
   }
 
   apply({ delete_sets = {}, ...sets }: Omit<PushBody, "last_synced" | "last_answer">): void {
-    const former = this.#formerlyCreated();
     for (const set of setNames)
       for (const record of sets[set] ?? []) {
         if (record.id) this.#setClaimAside(record.id, record);
-        else this.#name(former, set, record);
+        else this.#name(set, record);
       }
     reserveIdsBelow(this.#database, this.#nextId);
-    if (this.#sender.merges_edits && this.#postponeMoves(sets, delete_sets)) return;
+    if (this.#postponeMoves(sets, delete_sets)) return;
     for (const set of setNames) for (const record of sets[set] ?? []) this.#save(set, record);
     for (const set of setNames) for (const id of delete_sets[set] ?? []) this.#delete(set, id);
-    this.#rememberCreated();
-  }
-
-  /**
-   * What an older device, which marks no edits, has created with its last push. If the answer was lost, it names them
-   * once more as new. What others have deleted or taken out of its reach since is made anew.
-   */
-  #formerlyCreated(): Map<string, number> {
-    const { reach, deviceId } = this.#sender;
-    const rows = this.#database.all(
-      `SELECT set_name, local_id, id, account_id, vault_id FROM created_records JOIN records USING (set_name, id)
-       WHERE device_id = ? AND body IS NOT NULL`,
-      deviceId,
-    );
-    const editable = rows.filter((row) => reach.canEdit(row as Place));
-    return new Map(editable.map(({ set_name, local_id, id }) => [relationText(set_name, local_id), id]));
   }
 
   /** Gives a new record its id. */
-  #name(former: ReadonlyMap<string, number>, set: SyncSetName, record: PushedRecord): void {
+  #name(set: SyncSetName, record: PushedRecord): void {
     if (!record.local_id) throw unknownRecord(set);
     // Left out, it would leave those that name it without their target. No other record names a statement.
     if (!(set in subjectRelations || this.#sender.reach.editablePlaceOf(record))) throw forbidden();
     const text = relationText(set, record.local_id);
-    if (!record.edit) this.#withoutMark.add(text);
-    const known = record.edit ? this.#findMade(set, record.edit) : former.get(text);
+    const known = record.edit && this.#findMade(set, record.edit);
     const id = this.#created.get(text) ?? known ?? this.#nextId++;
     this.#created.set(text, id);
     this.localIds.set(id, record.local_id);
@@ -277,7 +255,7 @@ export class RecordPush {
   #delete(set: SyncSetName, id: number): void {
     const { reach } = this.#sender;
     const stored = this.#findNamed(set, id);
-    if (stored && !this.#mayChange(set, stored, stored)) this.#leaveOut(set, id, "refused");
+    if (stored && !this.#isOpen(set, stored)) this.#leaveOut(set, id, "refused");
     else this.#write(set, id, stored ?? reach.personal, null);
   }
 
@@ -305,20 +283,11 @@ export class RecordPush {
     place: Place | undefined,
     { updated_at, edit }: PushedRecord,
   ): Verdict {
-    if (!this.#sender.merges_edits) return place && this.#mayChange(set, stored, place) ? "taken" : "refused";
     if (!this.#isOpen(set, stored)) return this.#isAhead(stored, updated_at) ? "ahead" : "refused";
     // After a lost answer, the device does not know that this very edit is what has changed the record.
     const isSentAgain = edit !== undefined && edit.mark === stored.edited_as;
     if (!isSentAgain && !isLatest(updated_at, stored)) return "newer";
     return place ? "taken" : "refused";
-  }
-
-  /** For devices that merge no edits: one that has not heard of a move yet cannot undo it. */
-  #mayChange(set: SyncSetName, stored: StoredRecord, place: Place): boolean {
-    const { deviceId, since } = this.#sender;
-    const isMoveUnheard =
-      stored.moved_at !== null && stored.moved_at >= since && stored.moved_by !== deviceId;
-    return this.#isOpen(set, stored) && (samePlace(stored, place) || !isMoveUnheard);
   }
 
   /** A deleted record stays deleted. */
@@ -454,8 +423,7 @@ export class RecordPush {
   }
 
   #stampMove(id: number): void {
-    const { deviceId, time } = this.#sender;
-    this.#database.run("UPDATE records SET moved_at = ?, moved_by = ? WHERE id = ?", time, deviceId, id);
+    this.#database.run("UPDATE records SET moved_at = ? WHERE id = ?", this.#sender.time, id);
   }
 
   #readersAt({ account_id, vault_id }: Place): number[] {
@@ -463,22 +431,6 @@ export class RecordPush {
     const readers = this.#vaultReaders.get(vault_id) ?? this.#rights.readersOf(vault_id);
     this.#vaultReaders.set(vault_id, readers);
     return readers;
-  }
-
-  #rememberCreated(): void {
-    const { deviceId } = this.#sender;
-    this.#database.run("DELETE FROM created_records WHERE device_id = ?", deviceId);
-    for (const text of this.#withoutMark) {
-      const id = this.#created.get(text)!;
-      const [set] = text.split("/") as [string];
-      this.#database.run(
-        "INSERT INTO created_records VALUES (?, ?, ?, ?)",
-        deviceId,
-        set,
-        this.localIds.get(id)!,
-        id,
-      );
-    }
   }
 }
 

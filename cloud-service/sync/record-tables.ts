@@ -1,6 +1,6 @@
 /**
  * A record lies with an account or in a vault. A deleted one keeps its row, without a body. `made_as` is the mark of
- * the edit that has created it, `edited_as` that of the last one. `created_records` serves devices that send no marks.
+ * the edit that has created it, `edited_as` that of the last one.
  */
 export const recordTables = `
   CREATE TABLE IF NOT EXISTS records (
@@ -10,7 +10,6 @@ export const recordTables = `
     vault_id INTEGER REFERENCES vaults ON DELETE CASCADE,
     changed_at INTEGER NOT NULL,
     moved_at INTEGER,
-    moved_by INTEGER,
     body TEXT,
     made_as TEXT,
     edited_as TEXT
@@ -26,13 +25,6 @@ export const recordTables = `
     PRIMARY KEY (account_id, id)
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS lost_records_by_time ON lost_records (account_id, lost_at);
-  CREATE TABLE IF NOT EXISTS created_records (
-    device_id INTEGER NOT NULL REFERENCES devices ON DELETE CASCADE,
-    set_name TEXT NOT NULL,
-    local_id INTEGER NOT NULL,
-    id INTEGER NOT NULL,
-    PRIMARY KEY (device_id, set_name, local_id)
-  ) STRICT, WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS record_ids (last INTEGER NOT NULL) STRICT;
   INSERT INTO record_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM record_ids);
 `;

@@ -56,7 +56,7 @@ export class Records {
   /** Stores what the sender may change. Refuses it all when it names an unknown record, or adds to a closed vault. */
   push(
     { account, deviceId }: Session,
-    { last_synced, last_answer, merges_edits = false, names_lost = false, ...changes }: PushBody,
+    { last_synced, last_answer, names_lost = false, ...changes }: PushBody,
   ): JsonText {
     return this.#database.transaction(() => {
       const [reach, since] = [this.#reachOf(account), sinceOf(last_synced)];
@@ -64,14 +64,7 @@ export class Records {
       // The device has made these changes to later states than those here, with which it is to merge them first.
       if (mark?.is_put_back) return this.#answer(reach, since, mark);
       const time = this.#clocks.tick(account.id);
-      const push = new RecordPush(this.#database, this.#rights, {
-        reach,
-        deviceId,
-        time,
-        since,
-        merges_edits,
-        names_lost,
-      });
+      const push = new RecordPush(this.#database, this.#rights, { reach, time, since, names_lost });
       push.apply(changes);
       this.#notices.tell(push.readers, "records", deviceId);
       return this.#answer(reach, since, mark, push);

@@ -12,12 +12,22 @@ import { codeAt } from "../accounts/totp.ts";
 const EPOCH = "1970-01-01T00:00:00";
 const key = btoa("a sealed key");
 
-type Changes = Omit<PushBody, "last_synced" | "last_answer" | "merges_edits" | "names_lost">;
+type Changes = Omit<PushBody, "last_synced" | "last_answer" | "names_lost">;
 const roads = {
-  REST: (api: CloudApi, changes: Changes, last_synced = EPOCH) => api.sync({ ...changes, last_synced }),
-  socket: (api: CloudApi, changes: Changes, last_synced = EPOCH) =>
-    api.wsSync({ ...changes, last_synced }, api.sessionSignal),
+  REST: (api: CloudApi, changes: Changes, since = EPOCH) => api.sync(toLatest(changes, since)),
+  socket: (api: CloudApi, changes: Changes, since = EPOCH) =>
+    api.wsSync(toLatest(changes, since), api.sessionSignal),
 };
+
+/** The sender claims to know every record as it is now, or the service would only ask it to merge them. */
+function toLatest({ delete_sets, ...sets }: Changes, last_synced: string): PushBody {
+  const updated_at = "2090-01-01T00:00:00";
+  const latest = Object.entries(sets).map(([set, records]) => [
+    set,
+    records.map((record) => ({ updated_at, ...record })),
+  ]);
+  return { ...Object.fromEntries(latest), delete_sets, last_synced };
+}
 
 const statusOf = (attempt: Promise<unknown>): Promise<number> =>
   attempt.then(
@@ -329,11 +339,7 @@ test("each sender changes and reads only what their rights allow", async (t) => 
     };
     const { sshconfig_set } = await roads.REST(api, sets);
     const { id } = sshconfig_set!.find(({ local_id }) => local_id === 1)!;
-    const answer = await stranger.facade.api.sync({
-      sshconfig_set: [{ id }],
-      last_synced: EPOCH,
-      merges_edits: true,
-    });
+    const answer = await stranger.facade.api.sync({ sshconfig_set: [{ id }], last_synced: EPOCH });
     assert.deepEqual([answer.newer_sets, answer.delete_sets], [undefined, { sshconfig_set: [id] }]);
   });
 
@@ -343,11 +349,12 @@ test("each sender changes and reads only what their rights allow", async (t) => 
     await owner.catchUp();
     await owner.setRole("Lab", owner, "Editor");
     await roads.REST(api, { group_set: [{ id, content: "moved", ...inLab }] });
-    const stale = { group_set: [{ id, content: "stale", is_shared: true }] };
-    const answer = await roads.REST(ownerApi, stale, now);
+    const push = (updated_at: unknown) =>
+      roads.REST(ownerApi, { group_set: [{ id, content: "stale", is_shared: true, updated_at }] });
     const find = ({ group_set }: SyncAnswer) => group_set!.find((group) => group.id === id)!;
-    assert.equal(find(answer).content, "moved");
-    const again = find(await roads.REST(ownerApi, stale, answer.now));
+    const answer = await push(now);
+    assert.deepEqual([find(answer).content, answer.newer_sets], ["moved", { group_set: [id] }]);
+    const again = find(await push(find(answer).updated_at));
     assert.deepEqual([again.content, again.encrypted_with], ["stale", owner.vault("Team").encryptionKeyId]);
   });
 
@@ -580,7 +587,7 @@ test("what others say of records that the service has lost counts only where the
   for (const [what, { facade }, say, place, isKept] of rows) {
     await t.test(what, async () => {
       const id = ++lastId;
-      const lost = { last_synced: EPOCH, merges_edits: true, names_lost: true };
+      const lost = { last_synced: EPOCH, names_lost: true };
       await facade.api.sync({ ...say([id]), ...lost });
       await owner.facade.api.sync({ group_set: [{ id, content: what, ...place }], ...lost });
       const answer = await owner.facade.api.getDataSync({});

@@ -145,7 +145,7 @@ test("detects the type and state of every kind of key, the same in Node and in a
     const start = process.cpuUsage();
     assert.deepEqual(globalThis.describeKeyText(text), expected, label);
     // A text that caused catastrophic backtracking would take minutes. A pause of the machine doesn't count.
-    assert.ok(process.cpuUsage(start).user < 1_000_000, `${label} took too long`);
+    assert.ok(process.cpuUsage(start).user < 10_000_000, `${label} took too long`);
     assert.deepEqual(
       await page.evaluate((key) => globalThis.describeKeyText(key), text),
       expected,

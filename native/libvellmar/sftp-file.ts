@@ -56,8 +56,8 @@ export class SftpFile {
   #spare: Buffer[] = [];
 
   #writtenBytes = 0;
-  /** The requests to write that the server has not confirmed, by their offsets. */
-  #behind = new Map<number, Promise<void>>();
+  /** The requests to write that the server has not confirmed. */
+  #behind = new Set<Promise<void>>();
   #writeError: Error | undefined;
 
   /**
@@ -132,20 +132,15 @@ export class SftpFile {
         this.#sftp.write(this.#handle, data, at, size, offset, answer as never),
       )
         .then(
-          () => void this.#behind.delete(offset),
+          () => void this.#behind.delete(written),
           (error) => {
             this.#writeError ??= error;
           },
         )
         .finally(() => release(!this.#writeError));
-      this.#behind.set(offset, written);
+      this.#behind.add(written);
       this.#writtenBytes += size;
     }
-  }
-
-  /** All sizes with which a lost connection may have left the file, since a server writes a request whole or not at all. */
-  get possibleSizes(): number[] {
-    return [...this.#behind.keys(), this.#writtenBytes];
   }
 
   /** Rejects when anything of the file has not reached the server. */
@@ -155,7 +150,7 @@ export class SftpFile {
     const looked =
       this.#writtenBytes > 0 && this.#isCutShort((answer) => this.#sftp.fstat(this.#handle, answer));
     const closed = this.#handles.close(this.#handle);
-    await Promise.allSettled([closed, ...this.#behind.values()]);
+    await Promise.allSettled([closed, ...this.#behind]);
     if (this.#writeError) throw this.#writeError;
     await closed;
     // One that works on several requests at once, or writes later, knows the size only now.

@@ -1,18 +1,8 @@
 import { posix } from "node:path";
 import type { SFTPWrapper } from "ssh2";
-import { hasStatus } from "#shared/failure.ts";
 import type { FileAttributes } from "#shared/files/file-entry.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
-import {
-  attributesOf,
-  CONNECTION_LOST,
-  PERMISSION_DENIED,
-  type SftpEntry,
-  SftpError,
-  sftpAnswer,
-  UNSUPPORTED,
-} from "./sftp-answer.ts";
-import { isLinkOrderKnown } from "./ssh2-extension.ts";
+import { attributesOf, CONNECTION_LOST, type SftpError, sftpAnswer } from "./sftp-answer.ts";
 
 const KIND_BITS = 0o170000;
 const LINK = 0o120000;
@@ -21,12 +11,6 @@ const MAX_LINKS = 40;
 /** Systems have no longer paths. One without an end would keep us busy for ever. */
 const MAX_PATH_LETTERS = 4096;
 
-interface Renaming {
-  rename: () => Promise<void>;
-  /** It replaces what has the new path. */
-  isReplacing: boolean;
-}
-
 /**
  * The links of a host. Some servers read the two paths of a new link the other way round, or make it absolute. Some
  * follow a link even when they are asked about the link itself or told to rename it, so that what it leads to would be
@@ -34,54 +18,31 @@ interface Renaming {
  */
 export class SftpLinks {
   #sftp: SFTPWrapper;
-  #listDir: (path: string) => Promise<SftpEntry[]>;
   /** Whether the paths of a new link must be exchanged for this server; undefined until the first new link. */
   #areSwapped: Promise<boolean> | undefined;
   /** Whether the server follows links always; undefined until one has shown it. */
   #areFollowed: boolean | undefined;
-  /** What was described as a link before that was known. A server that follows links does so if they lead nowhere. */
-  #unprovenLinks = new Set<string>();
   /** Whether a new link's text is not told, or not even kept, as it was given. */
   #areTextsChanged = false;
-  /** Those under way, by their folders. */
-  #listings = new Map<string, Promise<SftpEntry[]>>();
-  /** Why the server has made no link at all when links were last tried out. */
-  #refusal: unknown;
   /** Where links may stand that were only made to try them out. */
-  #trials = new Set<string>();
+  #trials: string[] = [];
 
-  constructor(sftp: SFTPWrapper, listDir: (path: string) => Promise<SftpEntry[]>) {
+  constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
-    this.#listDir = listDir;
-  }
-
-  /** Whether the server has shown that it follows links even where it should not. */
-  get areFollowed(): boolean {
-    return this.#areFollowed === true;
   }
 
   /**
-   * What an earlier connection has shown holds for its links, too, which this one may rename before it looks at any. It
-   * may have been lost while it tried links out.
+   * What an earlier connection has shown holds for this one, which may rename a link before it looks at any. It may have been
+   * lost while it tried links out.
    */
   learnFrom(earlier: SftpLinks): void {
     this.#areFollowed ??= earlier.#areFollowed;
-    this.#trials = earlier.#trials;
-    for (const path of this.#trials) {
-      void this.#remove(path).then(
-        () => this.#trials.delete(path),
-        () => {},
-      );
-    }
+    for (const path of earlier.#trials) void this.#remove(path).catch(() => {});
   }
 
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
   async make(linkPath: string, targetPath: string, finalPath = linkPath): Promise<void> {
-    const areSwapped = await this.#learnOrder(posix.dirname(linkPath)).catch((error) => {
-      // The order is known of the server of logins, which can leave files to one that reads it the other way round.
-      if (error === this.#refusal || !isLinkOrderKnown(this.#sftp)) throw error;
-      return false;
-    });
+    const areSwapped = await this.#learnOrder(posix.dirname(linkPath));
     await this.#request(linkPath, targetPath, areSwapped);
     if (!this.#areTextsChanged || posix.isAbsolute(targetPath)) return;
     if (await this.#leadsTo(linkPath, targetPath)) return;
@@ -95,12 +56,10 @@ export class SftpLinks {
    */
   async read(path: string, listedSize?: number): Promise<string> {
     const target = await sftpAnswer<string>((answer) => this.#sftp.readlink(path, answer));
-    if (posix.isAbsolute(target) && listedSize === undefined) return target;
-    const size = listedSize || (this.#areFollowed ? await this.#listedSize(path) : 0);
     // The relative text can be just as long, but most servers tell what a link really says.
-    if (Buffer.byteLength(target) === size) return target;
+    if (!listedSize || Buffer.byteLength(target) === listedSize) return target;
     const relative = posix.relative(posix.dirname(path), posix.join("/", target)) || ".";
-    return Buffer.byteLength(relative) === size ? relative : target;
+    return Buffer.byteLength(relative) === listedSize ? relative : target;
   }
 
   /** Where a link leads, whatever the server lists or describes it as. Undefined for anything else. */
@@ -133,39 +92,15 @@ export class SftpLinks {
     const asking = this.#describeByServer(path);
     if (this.#areFollowed === false) return asking;
     const [attrs, target] = await Promise.all([asking, this.find(path)]);
-    if (isLink(attrs)) this.#unprovenLinks.add(path);
     if (target === undefined || isLink(attrs)) return attrs;
     this.#areFollowed = true;
     return { ...attrs, mode: LINK | 0o777, size: 0 };
   }
 
-  /**
-   * Renames a link itself. Where the server would rename or replace what it leads to, the old link is removed and a
-   * new one made. That is known only of links that have been made or described before.
-   */
-  async rename(oldPath: string, newPath: string, { rename, isReplacing }: Renaming): Promise<void> {
-    const isUnproven = isReplacing && this.#unprovenLinks.delete(newPath) && this.#areFollowed === undefined;
-    if (!this.#areFollowed && !isUnproven) return rename();
-    const [moved, replaced] = await Promise.all([
-      this.#findFollowed(oldPath),
-      isReplacing ? this.#findFollowed(newPath, { orMayBe: true }) : undefined,
-    ]);
-    if (replaced !== undefined && isUnproven) {
-      // Without the link, a line that drops now would leave neither. Most servers replace it in one step.
-      await this.#learnOrder(posix.dirname(newPath)).catch(() => {});
-      if (this.#areFollowed === false) return rename();
-    }
-    if (replaced !== undefined) await this.#remove(newPath);
-    try {
-      if (moved === undefined) return await rename();
-      await this.make(newPath, moved);
-      await this.#remove(oldPath).catch(async (error) => {
-        await this.#remove(newPath).catch(() => {});
-        throw error;
-      });
-    } catch (error) {
-      if (replaced !== undefined) await this.make(newPath, replaced).catch(() => {});
-      throw error;
+  /** Rejects if this is a link, and the server would rename what it leads to. */
+  async refuseToRename(path: string): Promise<void> {
+    if (this.#areFollowed && (await this.find(path)) !== undefined) {
+      throw new Error("This server cannot rename links");
     }
   }
 
@@ -196,17 +131,16 @@ export class SftpLinks {
 
   /** Links two new names of a folder: which one of them appears tells how the server reads such a request. */
   async #tryOut(folder: string): Promise<boolean> {
-    const [target, link] = await this.#findFreePaths(folder);
+    // Some servers forbid hidden names.
+    const names = [temporaryName(), temporaryName()].map((name) => name.slice(1));
+    const [target, link] = names.map((name) => posix.join(folder, name)) as [string, string];
     const isThere = async (path: string) => {
       const looking = this.#describeByServer(path).catch(() => undefined);
       const [attrs, target] = await Promise.all([looking, this.find(path)]);
       return (attrs ?? target) !== undefined;
     };
-    for (const path of [target, link]) this.#trials.add(path);
-    await this.#request(link, target, false).catch((error) => {
-      this.#refusal = error;
-      throw error;
-    });
+    this.#trials = [target, link];
+    await this.#request(link, target, false);
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});
     // If neither is there, this rejects with the reason.
@@ -214,22 +148,7 @@ export class SftpLinks {
     await this.#tryFollowing(link, isSwapped!).catch((error) => {
       if (error.status === CONNECTION_LOST) throw error;
     });
-    for (const path of [target, link]) this.#trials.delete(path);
     return isSwapped!;
-  }
-
-  /** Two free paths at which a link can be removed again. Some servers forbid that for hidden names. */
-  async #findFreePaths(folder: string): Promise<[string, string]> {
-    const hidden = [temporaryName(), temporaryName()] as const;
-    for (const [target, link] of [hidden, hidden.map((name) => name.slice(1))]) {
-      const paths: [string, string] = [posix.join(folder, target!), posix.join(folder, link!)];
-      const isForbidden = await this.#remove(paths[0]).then(
-        () => false,
-        (error) => hasStatus(error, PERMISSION_DENIED, UNSUPPORTED),
-      );
-      if (!isForbidden) return paths;
-    }
-    throw new SftpError(PERMISSION_DENIED);
   }
 
   /** Looks at a new link that leads to something. */
@@ -247,38 +166,6 @@ export class SftpLinks {
     const place = posix.resolve(folder, await this.read(linkPath));
     const folders = [folder, await this.resolve(folder)];
     return folders.some((path) => posix.resolve(path, targetPath) === place);
-  }
-
-  /**
-   * The text of a link in whose place the server would rename what it leads to. With `orMayBe`, also that of one which
-   * leads nowhere yet, or in a circle: the next file of a copy may be what it leads to.
-   */
-  async #findFollowed(path: string, { orMayBe = false } = {}): Promise<string | undefined> {
-    const [leadsNowhere, attrs, target] = await Promise.all([
-      orMayBe &&
-        sftpAnswer<unknown>((answer) => this.#sftp.stat(path, answer as never)).then(
-          () => false,
-          () => true,
-        ),
-      this.#describeByServer(path).catch(() => undefined),
-      this.find(path),
-    ]);
-    if (target === undefined) return undefined;
-    const isFollowed = attrs && !isLink(attrs);
-    return isFollowed || leadsNowhere ? this.read(path, 0) : undefined;
-  }
-
-  /** A server that follows links tells the size of one only in a listing. Links of one folder share it. */
-  async #listedSize(path: string): Promise<number> {
-    const folder = posix.dirname(path);
-    const listing =
-      this.#listings.get(folder) ??
-      this.#listDir(folder)
-        .catch(() => [])
-        .finally(() => this.#listings.delete(folder));
-    this.#listings.set(folder, listing);
-    const name = posix.basename(path);
-    return (await listing).find(({ filename }) => filename === name)?.attrs.size ?? 0;
   }
 }
 

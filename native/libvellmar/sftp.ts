@@ -35,7 +35,7 @@ export class Sftp {
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
     this.#handles = new SftpHandles(sftp);
-    this.#links = new SftpLinks(sftp, (path) => this.listDir(path));
+    this.#links = new SftpLinks(sftp);
     const { promise, resolve } = Promise.withResolvers<void>();
     this.closed = promise;
     this.#close = resolve;
@@ -98,11 +98,6 @@ export class Sftp {
     return attributesOf(await sftpAnswer<FileAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
-  /** Whether the server has shown that it renames what a link leads to, and not the link itself. */
-  get followsLinks(): boolean {
-    return this.#links.areFollowed;
-  }
-
   /** Call this when a connection to the same host takes the place of an earlier one. */
   learnFrom(earlier: Sftp): void {
     this.#links.learnFrom(earlier.#links);
@@ -135,18 +130,16 @@ export class Sftp {
     return sftpAnswer((answer) => this.#sftp.unlink(path, answer as never));
   }
 
-  /** Before a link is renamed or replaced, it must have been made here, or described by `stat`. */
-  rename(oldPath: string, newPath: string): Promise<void> {
-    const rename = () => sftpAnswer((answer) => this.#sftp.rename(oldPath, newPath, answer as never));
-    return this.#links.rename(oldPath, newPath, { rename, isReplacing: false });
+  /** Before a link is renamed, it must have been made here, or described by `stat`. */
+  async rename(oldPath: string, newPath: string): Promise<void> {
+    await this.#links.refuseToRename(oldPath);
+    await this.#rename(oldPath, newPath);
   }
 
-  /** Replaces the file or link that has the new path. An older server refuses if there is one. */
+  /** Moves a file, also over another one. An older server refuses that. */
   renameOver(oldPath: string, newPath: string): Promise<void> {
     if (!canRenameOver(this.#sftp)) return this.rename(oldPath, newPath);
-    const rename = () =>
-      sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
-    return this.#links.rename(oldPath, newPath, { rename, isReplacing: true });
+    return sftpAnswer((answer) => this.#sftp.ext_openssh_rename(oldPath, newPath, answer as never));
   }
 
   /**
@@ -154,19 +147,15 @@ export class Sftp {
    * them, so that hardly any loss of the connection comes between them. Rejects unless the path has been taken.
    */
   async exchange(path: string, asidePath: string, replacementPath: string): Promise<void> {
-    if (this.followsLinks) {
-      // Renaming a link can take several steps there, which the second request must not overtake.
-      await this.rename(path, asidePath);
-      return this.rename(replacementPath, path);
-    }
+    await Promise.all([path, replacementPath].map((moved) => this.#links.refuseToRename(moved)));
     const [moved, taken] = await Promise.allSettled([
-      this.rename(path, asidePath),
-      this.rename(replacementPath, path),
+      this.#rename(path, asidePath),
+      this.#rename(replacementPath, path),
     ]);
     if (taken.status === "fulfilled") return;
     if (moved.status === "rejected") throw moved.reason;
     // A server that works on several requests at once may have begun with the second.
-    await this.rename(replacementPath, path);
+    await this.#rename(replacementPath, path);
   }
 
   chmod(path: string, mode: number): Promise<void> {
@@ -203,6 +192,10 @@ export class Sftp {
   end(): void {
     this.#sftp.end();
     this.#close();
+  }
+
+  #rename(oldPath: string, newPath: string): Promise<void> {
+    return sftpAnswer((answer) => this.#sftp.rename(oldPath, newPath, answer as never));
   }
 
   async #open(

@@ -313,7 +313,6 @@ interface SftpInsides {
   _maxWriteLen: number;
   _protocol: { channelWindowAdjust(id: number, bytes: number): void };
   outgoing: { id: number };
-  _isOpenSSH: boolean;
   _extensions: Record<string, string>;
 }
 
@@ -330,14 +329,6 @@ export function largestSftpRequest(sftp: SFTPWrapper): number {
 export function widenSftpWindow(sftp: SFTPWrapper, bytes: number): void {
   const { _protocol, outgoing } = sftp as unknown as SftpInsides;
   _protocol.channelWindowAdjust(outgoing.id, bytes);
-}
-
-/**
- * The protocol and OpenSSH disagree about which path of a new link comes first. The package decides by the server's
- * name, and sends the protocol's order to all that it does not know.
- */
-export function isLinkOrderKnown(sftp: SFTPWrapper): boolean {
-  return (sftp as unknown as SftpInsides)._isOpenSSH;
 }
 
 /** Whether the server can rename a file over another. Its ordinary rename refuses that. */

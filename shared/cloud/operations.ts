@@ -134,9 +134,8 @@ export const operations = {
   checkEmailAvailable: operation(
     "GET",
     ApiEndpoints.emailAvailable,
-    // Older programs ask without a purpose, and offer a new account to whoever would log in with a free address.
     checkedEmail.extend({
-      purpose: z.enum(["sign-up", "log-in"]).default("log-in"),
+      purpose: z.enum(["sign-up", "log-in"]),
       /** With this, an address also counts as free if the device has never signed in to its account. */
       device_token: z.string().optional(),
     }),

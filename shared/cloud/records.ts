@@ -144,8 +144,6 @@ export const pushBody = z.object({
   last_synced: z.string(),
   /** The mark of the last answer that the device has saved, or an empty text. */
   last_answer: z.string().max(100).optional(),
-  /** The device lays its edit over a record that has changed meanwhile, so the service takes no edit of an older one. */
-  merges_edits: z.boolean().optional(),
   /**
    * The device sends what the service seems to have lost. Records may now name what is not there: it may come with this
    * very push, from somebody else, or never.

@@ -30,10 +30,8 @@ export interface TransferNode {
   path: string;
   /** What a link points to. */
   targetPath?: string;
-  /** Why the entry's name must not be made into a path. */
+  /** Why it cannot be copied: its name must not be made into a path, or it could not be read. */
   refusal?: string;
-  /** The folder could not be listed, or the link not be read. The copy tries again. */
-  isUnread?: boolean;
 }
 
 /** A failure that waits for the user to retry or skip it. */

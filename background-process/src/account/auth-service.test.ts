@@ -23,7 +23,7 @@ test("a sign-in records the team of a user who has one", async (t) => {
   assert.deepEqual(recorded, [{ userId: email, teamId: 7 }]);
 });
 
-test("a device that an older version has logged in notes where its account is", async (t) => {
+test("a device notes at which service its account is", async (t) => {
   const service = await startTestCloud(t);
   const device = await TestDevice.start(t, "own", service);
   await device.signUp();

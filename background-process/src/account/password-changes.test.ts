@@ -147,14 +147,16 @@ test(
   async (t) => {
     const { here } = await openAccount(t, "v5");
     const { facade } = here;
-    const { api, credentialsStorage } = facade;
+    const { api, credentialsStorage, securityTokenCache } = facade;
+    const erasing = t.mock.method(securityTokenCache, "clearSessionState");
     const change = api.changePasswordWithSecurityToken.bind(api);
     let leaving: Promise<void> | undefined;
     t.mock.method(api, "changePasswordWithSecurityToken", async (...args: Parameters<typeof change>) => {
       const answer = await change(...args);
       leaving = facade.logout();
-      // Deriving the new keys takes about a second, which the tests are spared.
-      await Promise.race([leaving, scheduler.wait(1000)]);
+      await scheduler.yield();
+      // The new keys are still to be stored.
+      assert.equal(erasing.mock.callCount(), 0, "nothing is erased before the change is over");
       return answer;
     });
     await replacePassword(here);

@@ -135,7 +135,7 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   );
 });
 
-test("logging out aborts running requests", { timeout: 30_000 }, async (t) => {
+test("logging out aborts running requests", async (t) => {
   const { service, api } = await signedUp(t);
   service.answerNext("isEnterpriseEmail", "silence");
   const failure = failureOf(api.isEnterpriseEmail(email));

@@ -131,7 +131,7 @@ export class TestDevice {
     const last_synced = this.#lastSynced;
     const push = this.buildPush();
     const answer = push
-      ? this.#cloud.push(this.#session, { ...push.body, last_synced, merges_edits: true })
+      ? this.#cloud.push(this.#session, { ...push.body, last_synced })
       : this.#cloud.pull(this.#session, last_synced);
     await meanwhile?.();
     if (isAnswerLost) return;

@@ -421,7 +421,9 @@ test("an editor's rubbish stops no sync", async (t) => {
   const push = (body: Omit<PushBody, "last_synced">) => api.sync({ ...body, last_synced: "" });
 
   for (const name of ["kept", "unanswered"])
-    await push({ host_set: [{ ...vault, id: find(eve, name).id, content: "rubbish" }] });
+    await push({
+      host_set: [{ ...vault, id: find(eve, name).id, content: "rubbish", updated_at: "2090-01-01T00:00:00" }],
+    });
   let local_id = 1000;
   for (const rubbish of [7, "{", true, null, [[]], { length: -1 }]) {
     const sets = syncedCollectionNames.map((name) => {
@@ -500,7 +502,10 @@ test("whoever was taken out of a vault gets no password that is used there, also
   const [settings] = (await api.getDataSync({})).sshconfig_set!;
   const push = async (label: string, address: string, fields: object) => {
     const content = cryptor.encryptV5(JSON.stringify({ version: 1, label, address }), notes) as string;
-    const answer = await api.sync({ last_synced: "", host_set: [{ ...notes, ...fields, content }] });
+    const answer = await api.sync({
+      last_synced: "",
+      host_set: [{ ...notes, updated_at: "2090-01-01T00:00:00", ...fields, content }],
+    });
     return answer.host_set!.find(({ local_id }) => local_id === (fields as { local_id?: number }).local_id)!
       .id;
   };

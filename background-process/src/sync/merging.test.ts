@@ -1,11 +1,13 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { logout, type UnsentData } from "#shared/actions/account.ts";
+import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { followLatestLink, startTeam, Teammate } from "#testing/team.ts";
 import { email, password, TestDevice } from "../account/test-account.ts";
 import { ServiceProcess } from "../account/test-service-process.ts";
+import { startTestCloud } from "../api/test-cloud.ts";
 import type { Store } from "../storage/store.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
@@ -357,3 +359,18 @@ test(
     assert.equal(new Map(logins as [string, string][]).get("kept"), "viewer");
   },
 );
+
+test("a device pulls everything once after its program has been updated to another way of syncing", async (t) => {
+  const service = await startTestCloud(t);
+  const ada = await Teammate.signUp(t, service, "ada");
+  await ada.store.setHost(makeHost("host"));
+  await ada.sync();
+  const { hosts } = ada.store.collections;
+  const syncWithout = async () => {
+    hosts.hardDestroy([...hosts.models]);
+    await ada.sync();
+    return hosts.length;
+  };
+  LocalStorage.setDeprecatedLastSyncVersion(1);
+  assert.deepEqual([await syncWithout(), await syncWithout()], [1, 0]);
+});

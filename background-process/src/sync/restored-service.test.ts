@@ -3,7 +3,6 @@ import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { logout, type UnsentData } from "#shared/actions/account.ts";
-import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { Group } from "#shared/records/group.ts";
 import type { Host } from "#shared/records/host.ts";
 import { PortForwardingRule } from "#shared/records/port-forwarding-rule.ts";
@@ -131,42 +130,6 @@ test("a log-out right after the service was put back sends first what that has l
   const laptop = await Teammate.signIn(t, service, owner.email);
   assert.equal(laptop.store.getHosts().length, 1);
 });
-
-for (const isEdited of [false, true]) {
-  const state = isEdited ? "edited meanwhile" : "as it was";
-  test(
-    `after an update, the service gets what an older version took for sent: ${state}`,
-    patience,
-    async (t) => {
-      const service = await startService(t);
-      const { owner } = await startTeam(t, service);
-      await owner.store.setHost(makeHost("deleted elsewhere"));
-      await owner.sync();
-      const laptop = await Teammate.signIn(t, service, owner.email);
-      await service.backUp();
-      await owner.store.setHost(makeHost("only here"));
-      await owner.sync();
-      await service.putBack();
-      await laptop.store.deleteHosts(laptop.store.getHosts());
-      await laptop.sync();
-
-      const { settings } = owner.facade;
-      // That version has kept no mark of the last answer.
-      await settings.setDeprecatedLastSync(settings.getDeprecatedLastSync());
-      LocalStorage.setDeprecatedLastSyncVersion(1);
-      const host = owner.store.getHosts().find(({ label }) => label === "only here")!;
-      if (isEdited) await owner.store.setHost(host.clone({ address: "192.0.2.2" }));
-      for (const device of [owner, laptop]) await device.sync();
-      for (const { store } of [owner, laptop]) {
-        const hosts = store.getHosts().map(({ label, address, ssh_config }) => {
-          return [label, address, ssh_config?.port, ssh_config?.identity?.password];
-        });
-        const address = isEdited ? "192.0.2.2" : "192.0.2.1";
-        assert.deepEqual(hosts, [["only here", address, 2222, "secret of a host"]]);
-      }
-    },
-  );
-}
 
 test("a service that was put back gets the latest settings again, for all devices", patience, async (t) => {
   const service = await startService(t);

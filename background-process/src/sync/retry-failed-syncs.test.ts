@@ -13,7 +13,7 @@ import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { retryFailedSyncs } from "./retry-failed-syncs.ts";
 
-test("what a failed sync has left goes out though nothing else happens", { timeout: 30_000 }, async (t) => {
+test("what a failed sync has left goes out though nothing else happens", async (t) => {
   const service = await startTestCloud(t);
   const here = await Teammate.signUp(t, service, "ada");
   const there = await Teammate.signIn(t, service, here.email);

@@ -23,7 +23,7 @@ import type { SyncOptions } from "./sync-options.ts";
 export type SentRecords = ReadonlyMap<SyncedCollectionName, SentRows>;
 
 interface PendingPush {
-  body: Omit<PushBody, "last_synced" | "last_answer" | "merges_edits" | "names_lost">;
+  body: Omit<PushBody, "last_synced" | "last_answer" | "names_lost">;
   /** Whether the service seems to have lost some of these records. */
   names_lost: boolean;
   sent: SentRecords;

@@ -25,7 +25,7 @@ import type { SentRecords, SyncApiService } from "./sync-api-service.ts";
 import type { SyncOptions } from "./sync-options.ts";
 import { UserSettingsSync } from "./user-settings.ts";
 
-/** A device that last synced with a lower version pulls everything again, and sends what the service has never got. */
+/** A device that last synced with a lower version pulls everything again. */
 const SYNC_VERSION = 2;
 
 const EPOCH = 0;
@@ -108,11 +108,9 @@ export class SyncService {
       return result;
     }
     await this.#catchUpOnKeys(options, signal);
-    const { mark } = await this.#exchange(options, signal);
-    // An older service takes none of the records that it has never had, so this waits for its update.
-    if (mark && (LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
-      await this.#pullAll(options, signal);
-      await this.#exchange(options, signal);
+    await this.#exchange(options, signal);
+    if ((LocalStorage.getDeprecatedLastSyncVersion() ?? 0) < SYNC_VERSION) {
+      await this.#save(await this.#pull(signal), options, signal);
       LocalStorage.setDeprecatedLastSyncVersion(SYNC_VERSION);
     }
     return result;
@@ -294,7 +292,7 @@ export class SyncService {
       return await this.#push(options, signal, names_lost);
     } catch (error) {
       if (!(error instanceof HttpError) || error.status !== 400) throw error;
-      await this.#pullAll(options, signal);
+      await this.#save(await this.#pull(signal), options, signal);
       // The repair deletes what this gives back to records whose move is refused.
       await this.#store.collectGarbage();
       await this.#store.repairCollections();
@@ -317,7 +315,7 @@ export class SyncService {
     const push = this.#records.buildPushData(options);
     const answer = push
       ? await this.#send(
-          { ...push.body, ...this.#latest, merges_edits: true, names_lost: names_lost || push.names_lost },
+          { ...push.body, ...this.#latest, names_lost: names_lost || push.names_lost },
           options,
           signal,
         )
@@ -351,13 +349,6 @@ export class SyncService {
   get #latest(): LatestAnswer {
     const last_synced = toBackendTimeFormat(new Date(this.#settings.getDeprecatedLastSync() ?? EPOCH));
     return { last_synced, last_answer: this.#settings.getLastAnswer() ?? "" };
-  }
-
-  async #pullAll(options: SyncOptions, signal: AbortSignal): Promise<void> {
-    const answer = await this.#pull(signal);
-    // An older service does not tell that it was put back to a state which lacks what the push refers to.
-    await this.#save({ is_put_back: answer.mark === undefined, ...answer }, options, signal);
-    this.#records.markUnnamedAsLost(answer, options);
   }
 
   async #save(

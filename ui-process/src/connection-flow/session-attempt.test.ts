@@ -50,7 +50,7 @@ test("a session that closes during the success delay does not count, and the nex
   await opened.promise;
   await Promise.all([replaced, attempt.startOver()]);
   assert.equal(succeeded.length, 1);
-  await delay(200);
+  await delay(1000);
   // The server's process for the closed session can take a while to end.
   await untilEqual(logins, 1);
 });

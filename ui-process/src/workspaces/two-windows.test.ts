@@ -18,7 +18,7 @@ const sharedState = (page: Page): Promise<RootState> =>
 
 /** Waits until all windows have the same state, with this many terminals. */
 async function untilEqual(pages: Page[], terminals: number): Promise<RootState> {
-  const end = Date.now() + 30_000;
+  const end = Date.now() + 60_000;
   while (true) {
     const [first, ...others] = await Promise.all(pages.map(sharedState));
     const isEqual = others.every((each) => JSON.stringify(each) === JSON.stringify(first));

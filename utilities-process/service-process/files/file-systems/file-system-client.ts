@@ -11,16 +11,12 @@ export interface FileReader {
 export interface FileWriter {
   /** Settles once the block may be reused. */
   write(block: Buffer): Promise<void>;
-  /** Those that the file can have after a lost connection. This machine's disk is never lost. */
-  readonly possibleSizes?: number[];
   /** Rejects when anything of the file has not been written. */
   close(): Promise<void>;
 }
 
 /** A host, this machine's disk, or the disk around the sandbox. A copy works the same between any two. */
 export interface FileSystemClient {
-  /** Links can only be removed and made anew, not renamed. Known once one has been made or looked at. */
-  readonly followsLinks: boolean;
   end(): void;
   realpath(path: string): Promise<string>;
   /** A signal ends a listing that may be endless, at the server's next answer. */
@@ -37,10 +33,10 @@ export interface FileSystemClient {
   rmdir(path: string): Promise<void>;
   /**
    * Renames a link itself. Some servers would rename what it leads to, which is known only after `getAttrs` has looked
-   * at the link, or `symlink` has made it. The same holds for a link that is replaced.
+   * at the link, or `symlink` has made it.
    */
   rename(oldPath: string, newPath: string): Promise<void>;
-  /** Replaces the file or link that has the new path, in one step. Some servers cannot, and refuse. */
+  /** Moves a file, also over another one, in one step. Some servers cannot, and refuse. */
   renameOver(oldPath: string, newPath: string): Promise<void>;
   /** Moves what has a path aside, and something else there. Rejects unless the path has been taken. */
   exchange(path: string, asidePath: string, replacementPath: string): Promise<void>;

@@ -4,7 +4,6 @@ import { LocalFileSystem } from "./local-file-system.ts";
 
 /** The machine's disk from inside the Flatpak sandbox, which mounts it under a prefix that the user never sees. */
 export class FlatpakHostFileSystem implements FileSystemClient {
-  readonly followsLinks = false;
   #local = new LocalFileSystem();
   #prefix: string;
 

@@ -26,7 +26,6 @@ const NO_LINK = constants.O_NOFOLLOW ?? 0;
 
 /** The disk of this machine. */
 export class LocalFileSystem implements FileSystemClient {
-  readonly followsLinks = false;
   #isWindows: boolean;
 
   constructor({ isWindows = false } = {}) {

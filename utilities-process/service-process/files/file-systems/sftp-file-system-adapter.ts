@@ -12,10 +12,6 @@ export class SftpFileSystemAdapter implements FileSystemClient {
     this.#sftp = sftp;
   }
 
-  get followsLinks() {
-    return this.#sftp.followsLinks;
-  }
-
   /** All sessions and copies that share this client go on over the new channel. */
   replaceChannel(sftp: Sftp): void {
     this.#sftp.end();

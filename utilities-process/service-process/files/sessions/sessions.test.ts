@@ -8,7 +8,6 @@ import { test } from "node:test";
 import { SftpReadLinkError, SftpSessionError, SftpUserError } from "#shared/files/errors.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { DEEP_FOLDER, ENDLESS_FOLDER, startHostileSftpServer } from "#testing/hostile-sftp-server.ts";
-import { startProftpd } from "#testing/proftpd.ts";
 import { ownUserName, testConnection, testHost } from "#testing/ssh-connection.ts";
 import { startTcpRelay } from "#testing/tcp-relay.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
@@ -86,15 +85,6 @@ test("files of a distant host that are deleted together do not wait for each oth
   assert.deepEqual(readTree(session.currentPath), {});
   // One by one, the line alone would take longer.
   assert.ok(performance.now() - start < names.length * 100);
-});
-
-test("a link that gets two new names at once keeps one, also where it has to be made anew", async (t) => {
-  const { open } = await startFiles(t);
-  const panel = await open(await startProftpd(t), { link: "-> folder", "folder/file": "only here" });
-  const renaming = await Promise.allSettled(["one", "two"].map((name) => panel.rename("link", name)));
-  assert.deepEqual(renaming.map(({ status }) => status).toSorted(), ["fulfilled", "rejected"]);
-  const name = renaming[0]!.status === "fulfilled" ? "one" : "two";
-  assert.deepEqual(readTree(panel.currentPath), { [name]: "-> folder", "folder/file": "only here" });
 });
 
 test("a folder is not deleted in part when something in it cannot be read", async (t) => {

@@ -115,15 +115,11 @@ export class SftpSession {
 
   /**
    * Removes whatever has that name now, a folder with all in it. An earlier listing is not trusted: a folder that
-   * has become a link since would be emptied at its target. `onBegun` is called once something in a folder is gone.
+   * has become a link since would be emptied at its target.
    */
   async delete(
     name: string,
-    {
-      mayBeMissing = false,
-      signal,
-      onBegun,
-    }: { mayBeMissing?: boolean; signal?: AbortSignal; onBegun?: () => void } = {},
+    { mayBeMissing = false, signal }: { mayBeMissing?: boolean; signal?: AbortSignal } = {},
   ): Promise<void> {
     const entry = await (mayBeMissing ? this.findEntry(name) : this.getEntry(name));
     if (!entry?.isDirectory) return entry && this.deleteFile(name);
@@ -133,11 +129,7 @@ export class SftpSession {
       failAt(`${this.fullPath(name)}${refused.path.slice(name.length)}`)(new Error(refused.refusal));
     const byDepth = Map.groupBy(dirs, ({ path }) => path.split("/").length);
     const folders = [...byDepth].toSorted(([one], [other]) => other - one).map(([, nodes]) => nodes);
-    const [first, ...others] = [files, links, ...folders].filter((nodes) => nodes.length > 0);
-    // Whoever may not remove the first one has removed nothing.
-    await this.#deleteAll(first!.splice(0, 1), signal);
-    onBegun?.();
-    for (const nodes of [first!, ...others]) await this.#deleteAll(nodes, signal);
+    for (const nodes of [files, links, ...folders]) await this.#deleteAll(nodes, signal);
   }
 
   /**

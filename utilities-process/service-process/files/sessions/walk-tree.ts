@@ -50,7 +50,7 @@ export async function walkTrees(entries: TransferEntry[], reader: TreeReader): P
   const readNode = <Value>(node: TransferNode, work: () => Promise<Value>) =>
     read(work).catch((error) => {
       if (!reader.toleratesUnread || !isAnswer(error)) throw error;
-      node.isUnread = true;
+      node.refusal = error.message;
       return undefined;
     });
 
@@ -92,7 +92,7 @@ function flatten(top: Branch): DirectoryData {
   for (let branch = stack.pop(); branch; branch = stack.pop()) {
     const { node, children } = branch;
     const { isDirectory, isLink, attrs } = node.origin;
-    if (node.refusal || node.isUnread || !(isDirectory || isLink)) {
+    if (node.refusal || !(isDirectory || isLink)) {
       data.files.push(node);
       data.length += attrs.size;
     } else {

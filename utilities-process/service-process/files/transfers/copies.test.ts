@@ -328,53 +328,47 @@ test("failed items wait for the user, who retries or skips them", async (t) => {
   assert.deepEqual(readTree(destination.currentPath), { ...kept, "t/gone": "640: back" });
 });
 
-test(
-  "what cannot be read keeps nothing else from being copied, and comes with a retry",
-  needsRoot("to make a user"),
-  async (t) => {
-    const { open, prepare, files } = await startFiles(t);
-    const { sshd } = await startTestHost(t);
-    const relay = await startTcpRelay(t, sshd.port);
-    const { name: username, password } = makeTestUser(t);
-    const folder = temporaryFolder(t);
-    chmodSync(folder, 0o755);
-    const tree = { "logs/a": "1", "logs/private/deep/b": "2", "logs/private/link": "-> b", "private/c": "3" };
-    const source = await open(
-      testHost(relay.port, { identity: { username, password } }),
-      { ...tree, own: "folder" },
-      folder,
-    );
-    const locked = ["logs/private/deep", "logs/private", "private"];
-    for (const name of locked) chmodSync(join(folder, name), 0o700);
-    // Names of older systems, which are no UTF-8.
-    const older = (name: string) => Buffer.from(join(folder, "logs", name), "latin1");
-    mkdirSync(older("Büro"));
-    symlinkSync("a", older("Tür"));
-    const destination = await open("local", { "private/old": "old" });
+test("what cannot be read keeps nothing else from being copied", needsRoot("to make a user"), async (t) => {
+  const { open, prepare, files } = await startFiles(t);
+  const { sshd } = await startTestHost(t);
+  const relay = await startTcpRelay(t, sshd.port);
+  const { name: username, password } = makeTestUser(t);
+  const folder = temporaryFolder(t);
+  chmodSync(folder, 0o755);
+  const tree = { "logs/a": "1", "logs/private/deep/b": "2", "logs/private/link": "-> b", "private/c": "3" };
+  const source = await open(
+    testHost(relay.port, { identity: { username, password } }),
+    { ...tree, own: "folder" },
+    folder,
+  );
+  const locked = ["logs/private/deep", "logs/private", "private"];
+  for (const name of locked) chmodSync(join(folder, name), 0o700);
+  // Names of older systems, which are no UTF-8.
+  const older = (name: string) => Buffer.from(join(folder, "logs", name), "latin1");
+  mkdirSync(older("Büro"));
+  symlinkSync("a", older("Tür"));
+  const destination = await open("local", { "private/old": "old" });
 
-    const names = ["logs", "private"];
-    const transfer = await prepare(source, names, destination, answering({ private: "replace" }));
-    const failures = async () =>
-      (await run(transfer)).map((failure) => failure.slice(0, failure.indexOf(":", 20))).toSorted();
-    assert.deepEqual(await failures(), [
-      ...Array(2).fill("SftpSessionError: No such file"),
-      ...Array(2).fill("SftpSessionError: Permission denied"),
-    ]);
-    assert.deepEqual(readTree(destination.currentPath), { "logs/a": "1", "private/old": "old" });
-    transfer.skipItems(["logs/B\ufffdro", "logs/T\ufffdr"]);
-    for (const name of ["logs/private", "private"]) chmodSync(join(folder, name), 0o755);
-    assert.deepEqual(await failures(), ["SftpSessionError: Permission denied"]);
-    chmodSync(join(folder, "logs/private/deep"), 0o755);
-    assert.deepEqual(await run(transfer), []);
-    assert.deepEqual(readTree(destination.currentPath), tree);
+  const names = ["logs", "private"];
+  const transfer = await prepare(source, names, destination, answering({ private: "replace" }));
+  const reasons = (await run(transfer)).map((failure) => /^Error: ([^:]*): "/.exec(failure)?.[1]);
+  assert.deepEqual(reasons.toSorted(), [
+    "No such file",
+    "No such file",
+    "Permission denied",
+    "Permission denied",
+  ]);
+  assert.deepEqual(readTree(destination.currentPath), { "logs/a": "1", "private/old": "old" });
+  transfer.skipItems(["logs/B\ufffdro", "logs/T\ufffdr", "logs/private", "private"]);
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual(readTree(destination.currentPath), { "logs/a": "1", "private/old": "old" });
 
-    const listed = await source.changeDirectory(".");
-    relay.cut();
-    await source.finished;
-    const fresh = await open("local");
-    await assert.rejects(files.copy(source.folder, listed, fresh.folder, answering({})), /Connection lost/);
-  },
-);
+  const listed = await source.changeDirectory(".");
+  relay.cut();
+  await source.finished;
+  const fresh = await open("local");
+  await assert.rejects(files.copy(source.folder, listed, fresh.folder, answering({})), /Connection lost/);
+});
 
 test("a folder or link that cannot be made ends the run, and nothing of a host is written through a link", async (t) => {
   const { open, prepare } = await startFiles(t);

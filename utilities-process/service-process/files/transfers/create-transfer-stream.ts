@@ -33,7 +33,7 @@ export async function createTransferStream(
       data,
       ...answer,
       replacesFile:
-        answer.behavior === "replace" && isFileOverFile(data, namesakes.get(foldPath(data.top.path))),
+        answer.behavior === "replace" && isFileOrLinkOver(data, namesakes.get(foldPath(data.top.path))),
     };
   });
   const overwriting = items.filter(({ clashes, behavior }) => clashes && behavior !== "duplicate");
@@ -42,12 +42,11 @@ export async function createTransferStream(
   return new TransferStream(source, destination, items, { requestTransfer });
 }
 
-function isFileOverFile({ top, files }: DirectoryData, namesakes: TransferEntry[] = []): boolean {
-  return (
-    files[0] === top &&
-    !top.isUnread &&
-    namesakes.every(({ attrs }) => isRegularFile(attrs) || isSymbolicLink(attrs))
-  );
+/** Whatever else is replaced has to step aside for what has grown elsewhere. */
+function isFileOrLinkOver({ top, files, links }: DirectoryData, namesakes: TransferEntry[] = []): boolean {
+  const isFile = files[0] === top && !top.refusal;
+  const isReplaced = ({ attrs }: TransferEntry) => isSymbolicLink(attrs) || (isFile && isRegularFile(attrs));
+  return (isFile || links[0] === top) && namesakes.every(isReplaced);
 }
 
 /**
@@ -57,10 +56,14 @@ function isFileOverFile({ top, files }: DirectoryData, namesakes: TransferEntry[
 function readAgain(source: SftpSession, chosen: Map<TransferEntry, ResolvedName>): Promise<TransferEntry[]> {
   const limit = limitConcurrency();
   const entries = [...chosen].map(([listed, { behavior }]) =>
-    limit(() => source.getEntry(listed.filename)).catch((error) => {
-      if (behavior === "replace") throw error;
-      return listed;
-    }),
+    limit(() => source.getEntry(listed.filename)).then(
+      // Some servers tell the length of a link's text only in listings.
+      (entry) => (entry.isLink && listed.isLink ? listed : entry),
+      (error) => {
+        if (behavior === "replace") throw error;
+        return listed;
+      },
+    ),
   );
   return Promise.all(entries);
 }

@@ -1,10 +1,8 @@
-import { posix } from "node:path";
 import { type FileAttributes, isDirectory, isSymbolicLink } from "#shared/files/file-entry.ts";
 import { LOCAL_SESSION_ID } from "#shared/files/files-module.ts";
 import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import { temporaryName } from "#shared/temporary-name.ts";
 import { isForbidden } from "../failure-reasons.ts";
-import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { type CopyParts, FileCopier } from "./file-copier.ts";
 import { inTheWay, PlaceTaker } from "./place-taker.ts";
@@ -20,8 +18,6 @@ export class DestinationWriter {
   #replacing = new Map<string, string>();
   /** Whether a folder may take the place of another. Asked before the first one is made. */
   #canReplace: Promise<boolean> | undefined;
-  /** Of the folders of this copy, by their paths. */
-  #modes = new Map<string, number>();
   /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
   #cutOff = new WeakSet<Placed>();
 
@@ -70,9 +66,7 @@ export class DestinationWriter {
       if (!(await this.#canReplace)) throw new Error("The server does not let folders be replaced");
     }
     const followsLinks = this.#source.sessionId === LOCAL_SESSION_ID;
-    const mode = modeOfCopy(folder.source.origin.attrs);
-    this.#modes.set(path, mode);
-    await client.mkdir(path, mode).catch(async (error) => {
+    await client.mkdir(path, modeOfCopy(folder.source.origin.attrs)).catch(async (error) => {
       let attrs = await this.#findInTheWay(path);
       if (followsLinks && attrs && isSymbolicLink(attrs)) {
         attrs = await this.#findInTheWay(path, { followsLinks });
@@ -80,29 +74,6 @@ export class DestinationWriter {
       if (!attrs) throw error;
       if (!isDirectory(attrs)) throw inTheWay(attrs);
     });
-  }
-
-  /** Makes the folders of these nodes again that somebody has removed since an earlier run. */
-  async prepareFurtherRun(nodes: Placed[]): Promise<void> {
-    const { client } = this.#destination;
-    const toMake = new Set(
-      nodes.filter(({ source }) => source.origin.isDirectory).map(({ destination }) => destination),
-    );
-    const inMadeFolders = nodes.filter(({ destination }) => !toMake.has(posix.dirname(destination)));
-    const limit = limitConcurrency();
-    const restored = new Map<string, Promise<void>>();
-    const restore = (folder: string): Promise<void> => {
-      const restoring = async () => {
-        if (await limit(() => client.getAttrs(folder))) return;
-        await restore(posix.dirname(folder));
-        await limit(() => client.mkdir(folder, this.#modes.get(folder)));
-      };
-      const work = restored.get(folder) ?? restoring();
-      restored.set(folder, work);
-      return work;
-    };
-    // A folder that cannot be made fails again with its own files.
-    await Promise.allSettled(inMadeFolders.map(async (node) => restore(posix.dirname(this.#pathOf(node)))));
   }
 
   /** Replaces another link, but nothing else. */

@@ -13,8 +13,8 @@ test("a tree is copied, merged, replaced, edited and deleted alike on every serv
   concurrency: true,
 }, async (t) => {
   const client = await startFiles(t);
-  const checks = Object.entries(sftpServers).map(([name, { start, skip, makesLinksAbsolute }]) =>
-    t.test(name, { skip }, async (t) => checkServer(client, await start(t), makesLinksAbsolute)),
+  const checks = Object.entries(sftpServers).map(([name, server]) =>
+    t.test(name, { skip: server.skip }, async (t) => checkServer(client, await server.start(t), server)),
   );
   await Promise.all(checks);
 });
@@ -22,7 +22,7 @@ test("a tree is copied, merged, replaced, edited and deleted alike on every serv
 async function checkServer(
   { open, prepare, files }: Awaited<ReturnType<typeof startFiles>>,
   login: Init<HostFields>,
-  makesLinksAbsolute = false,
+  { makesLinksAbsolute = false, renamesNoLinks = false }: (typeof sftpServers)[string],
 ) {
   // Links lead there. Nothing that is done to them may change it.
   const precious = { "precious/file": "only here", "precious/folder/file": "only here" };
@@ -77,7 +77,7 @@ async function checkServer(
   const unchanged = join(host.currentPath, "site/releases/index");
   const { ino } = lstatSync(unchanged);
   await upload("merge", { ...site, ...newer, "site/media/new": "new" });
-  if (!makesLinksAbsolute) assert.equal(lstatSync(unchanged).ino, ino);
+  if (!makesLinksAbsolute && !renamesNoLinks) assert.equal(lstatSync(unchanged).ino, ino);
   const merged = { ...site, ...newer, ...onlyThere, "media/new": "new" };
   assertHostHolds(merged);
 
@@ -99,7 +99,7 @@ async function checkServer(
     link: "-> site",
     "folder/new": "new",
     file: "new",
-    "once a folder": "-> site",
+    ...(renamesNoLinks ? { "once a folder/new": "new" } : { "once a folder": "-> site" }),
   };
   await upload("replace", replacing);
   const media = { "media/old": "old", "media/new": "new" };
@@ -116,21 +116,23 @@ async function checkServer(
 
   // This connection has made no link yet, from which it could know the server.
   const panel = await open(login, {}, host.currentPath);
-  await panel.rename("link", "renamed link");
+  const newName = renamesNoLinks ? "link" : "renamed link";
+  if (renamesNoLinks) await assert.rejects(panel.rename("link", "renamed link"), /cannot rename links/);
+  else await panel.rename("link", newName);
   const { link, ...others } = edited;
   const own = { "site/precious": "-> ../precious", "site/locked/file": "only here" };
   writeTree(host.currentPath, own);
   const locked = join(host.currentPath, "site/locked");
   chmodSync(locked, 0);
   const back = await open("local");
-  const names = [...Object.keys(others), "renamed link"].map((path) => path.split("/")[0]!);
+  const names = [...Object.keys(others), newName].map((path) => path.split("/")[0]!);
   const download = await prepare(host, [...new Set(names)], back);
   assert.match((await run(download)).join("\n"), /^[^\n]*Permission denied[^\n]*site\/locked".$/);
   download.skipItems(["site/locked"]);
   assert.deepEqual(await run(download), []);
   await assert.rejects(panel.delete(["site"]), /Permission denied/);
   chmodSync(locked, 0o755);
-  const renamed = { ...others, ...own, "renamed link": link };
+  const renamed = { ...others, ...own, [newName]: link };
   assertHostHolds({ ...renamed, ...media });
 
   // Some servers list a link to a file as that file, which then arrives in its place.
@@ -140,7 +142,7 @@ async function checkServer(
   const index = listed.isLink ? "-> ../index" : "edited";
   assertHolds(back.currentPath, { ...arrived, "site/releases/index": index });
 
-  await panel.delete(["renamed link", "once a folder", "folder", "file", "site"]);
+  await panel.delete([newName, "once a folder", "folder", "file", "site"]);
   assertHostHolds(media);
 }
 

@@ -32,7 +32,7 @@ export interface TransferItemData {
   newName?: string;
   /** Something has the item's name at the destination. */
   clashes: boolean;
-  /** With "replace": the item and what has its name are both files, or the latter is a link. */
+  /** With "replace": the item and what has its name are both files, or the latter is a link, and the item no folder. */
   replacesFile?: boolean;
 }
 
@@ -297,10 +297,8 @@ export class TransferStream {
     this.#failures.clear();
     this.progress.setTransferredLength(this.#transferredLength);
     this.progress.transferred(0);
-    if (this.#hasRun) await this.#writer.prepareFurtherRun([...dirs, ...links, ...files]);
     this.#hasRun = true;
 
-    await this.#readUnread();
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
       [links, "makeLink"],
@@ -328,32 +326,6 @@ export class TransferStream {
     if (!this.#mayReplace) for (const { origin } of data.files) this.#sourceLooks.add(looksOf(origin.attrs));
     this.filesCount += data.files.length;
     this.progress.length += data.length;
-  }
-
-  /** A folder that can be read by now may hold a further one that cannot. */
-  async #readUnread(): Promise<void> {
-    const { files } = this.#toTransfer;
-    const unread = [...files].filter((node) => node.source.isUnread && !this.#failures.has(node));
-    if (unread.length === 0 || this.#closed.signal.aborted) return;
-    await runTogether(unread, (node) => this.#attempt(files, node, () => this.#readAgain(node)));
-    await this.#readUnread();
-  }
-
-  /** Puts what is found there in the place of a folder or link that could not be read before. */
-  async #readAgain(unread: Placed): Promise<void> {
-    const { path, origin } = unread.source;
-    const above = path.slice(0, -origin.filename.length);
-    const folder = this.source.clone(above || ".");
-    const entry = await folder.getEntry(origin.filename);
-    // Tried by itself, since a walk would keep the reason of a failure to itself.
-    if (entry.isDirectory) await folder.readDirTransfer(entry.filename);
-    else if (entry.isLink) await folder.readLink(entry.filename);
-    const options = { destination: this.destination, signal: this.#closed.signal };
-    const [data] = (await folder.getDirectoryData([entry], options)) as [DirectoryData];
-    for (const node of [...data.dirs, ...data.links, ...data.files]) node.path = above + node.path;
-    this.#addTree(unread, data);
-    this.filesCount--;
-    this.progress.length -= origin.attrs.size;
   }
 
   async #replaceOld({ source, destination }: Placed): Promise<void> {
