@@ -37,7 +37,10 @@ export function LogOut(props: DialogProps<void>) {
   };
   const confirm = (discardsUnsent: boolean) => {
     // After a failure, the user has already said what becomes of the biometric keys.
-    if (sepKeys.length === 0 || failure) return logOut({ keepSepKeys: keepKeys === true, discardsUnsent });
+    if (sepKeys.length === 0 || failure) {
+      // Biometric keys that could not be counted are kept, since nobody was asked about them.
+      return logOut({ keepSepKeys: keepKeys === true || deviceOnly === null, discardsUnsent });
+    }
     report("logoutBiometricKeysWarningScreenOpened");
     setScreen("keepBiometricKeys");
   };

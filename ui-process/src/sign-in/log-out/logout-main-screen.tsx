@@ -62,8 +62,8 @@ function Layout({
 
 interface MainScreenProps extends Omit<ScreenProps, "onLogOut"> {
   leftButtonTitle: string;
-  /** Until it is known, nobody can log out. */
-  deviceOnly: DeviceOnlyData | undefined;
+  /** Undefined while it is being counted, when nobody can log out yet, and null if that has failed. */
+  deviceOnly: DeviceOnlyData | null | undefined;
   error?: LogoutFailure;
   /** `discardsUnsent` once the user has read what would be lost. */
   onLogOut(discardsUnsent: boolean): void;
@@ -95,7 +95,7 @@ export function LogoutMainScreen({
       left={left}
       title={unsent ? "Log out anyway" : "Log out"}
       alternative={tryAgain}
-      isDisabled={!deviceOnly}
+      isDisabled={deviceOnly === undefined}
       isLoggingOut={isLoggingOut}
       onLogOut={() => onLogOut(Boolean(unsent))}
     >
@@ -121,6 +121,15 @@ export function LogoutMainScreen({
                 {!areKeysKept && " To keep keys and identities, turn on “Sync keys and identities” first."}
               </>
             }
+          />
+        )}
+        {deviceOnly === null && (
+          <Hint
+            color="warning"
+            size="medium"
+            icon={WarningDotIcon}
+            title="Vellmar can't tell what only this device has"
+            body="Keys, saved workspaces or the shell history could be lost when you log out."
           />
         )}
         {unsent && (
