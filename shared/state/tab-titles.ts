@@ -27,6 +27,13 @@ export class UniqueTitles {
     return unique;
   }
 
+  /** Changes a title only if it is taken. */
+  keep(title: string): string {
+    if (this.#taken.has(title)) return this.draw(title);
+    this.#add(title, removeUniqueTitleCounter(title));
+    return title;
+  }
+
   #add(title: string, base: string): void {
     this.#taken.add(title);
     this.#namesakes.set(base, (this.#namesakes.get(base) ?? 0) + 1);

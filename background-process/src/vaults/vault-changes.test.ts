@@ -148,11 +148,9 @@ test("a moved or copied host takes all along, and its secrets only if the user s
         await change([records[selected]], TEAM, answers, { operation });
 
         const label = `${operation} ${selected} ${mode}`;
-        // A copy must not look like its original beside it.
-        const counter = operation === "Copy" ? " (1)" : "";
-        const there = store.getHosts().find((host) => host.label === `full${counter}`)!;
-        assert.deepEqual([there.is_shared, ...describeLogin(there)], [true, ...login], label);
-        assert.equal(there.group?.label, selected === "group" ? `group${counter}` : undefined, label);
+        const there = store.getHosts().find((host) => host.label === "full" && host.is_shared)!;
+        assert.deepEqual(describeLogin(there), login, label);
+        assert.equal(there.group?.label, selected === "group" ? "group" : undefined, label);
         const shared = textIn(store, TEAM);
         for (const text of ["uptime", "jump", "blue"]) assert.ok(shared.includes(text), `${label}: ${text}`);
         assert.equal(shared.includes('"rule"'), operation === "Move", label);
@@ -367,8 +365,8 @@ test("what would leave its vault unchosen is named, and a copy leaves it where i
     const { asked, changed } = await change([chosen], PERSONAL, { resolve_conflicts: "Copy" });
     assert.deepEqual([asked, changed[0]!.is_shared], [["resolve_conflicts web1"], false], name);
     assert.equal(JSON.stringify(store.getHost(web)), before, name);
-    const copy = store.getHosts().find(({ label }) => label === "web1 (1)")!;
-    assert.deepEqual([copy.is_shared, copy.ssh_config!.identity!.password], [false, "team password"], name);
+    const copy = store.getHosts().find(({ label, is_shared }) => label === "web1" && !is_shared)!;
+    assert.equal(copy.ssh_config!.identity!.password, "team password", name);
   }
 });
 
@@ -422,7 +420,7 @@ test("who would lose a chosen record is named, and keeps it unless the user says
             record!.label,
             JSON.stringify(record, (field, value) => (field === "local_updated_at" ? null : value)),
           ])
-          .filter(([label]) => label !== name && !label!.endsWith("(1)"));
+          .filter(([label]) => label !== name);
       const before = show();
       const { asked, changed } = await change([chosen], PERSONAL, { resolve_conflicts });
       const message = `${resolve_conflicts} ${name}`;
@@ -433,11 +431,7 @@ test("who would lose a chosen record is named, and keeps it unless the user says
         message,
       );
       const [first] = changed as [SshKey];
-      assert.deepEqual(
-        [first.is_shared, first.label],
-        [false, resolve_conflicts === "Copy" ? `${name} (1)` : name],
-        message,
-      );
+      assert.deepEqual([first.is_shared, first.label], [false, name], message);
       const after = show();
       const hit = before.flatMap(([label, text], index) => (text === after[index]![1] ? [] : label));
       if (resolve_conflicts === "Copy") assert.deepEqual(hit, [], message);
@@ -449,7 +443,7 @@ test("who would lose a chosen record is named, and keeps it unless the user says
 test("hosts that are shared unasked leave an original only to hosts that need it", async (t) => {
   const { store, ask } = await startVaults(t);
   const [jump, web] = [makeHost("jump"), makeHost("web")];
-  for (const host of [jump, web]) await store.setHost(host);
+  for (const host of [jump, web, makeHost("jump").clone(TEAM)]) await store.setHost(host);
   await store.setSnippet(new Snippet({ label: "chore", script: "ls", targetHosts: [jump, web] }));
   await store.setHost(new Host({ label: "behind", ssh_config: { host_chain: { hosts_chain: [jump] } } }));
   await ask(moveToVault, { entities: [jump, web], targetState: TEAM });
@@ -458,7 +452,7 @@ test("hosts that are shared unasked leave an original only to hosts that need it
       .getHosts()
       .map(({ label, is_shared }) => `${label}${is_shared ? " in the team" : ""}`)
       .sort(),
-    ["behind", "jump", "jump (1) in the team", "web in the team"],
+    ["behind", "jump", "jump (1) in the team", "jump in the team", "web in the team"],
   );
 });
 
@@ -479,8 +473,8 @@ test("of a chosen group, a host that others use stays with what it has inherited
   assert.deepEqual(hosts.sort(), [
     "behind,false,,22,jump",
     "in group,true,group,2222,",
-    "jump (1),true,group,2200,",
     "jump,false,,2200,",
+    "jump,true,group,2200,",
   ]);
 });
 
@@ -581,7 +575,7 @@ test("whoever has only a user name of their own keeps the inherited rest when th
               password,
               ssh_key?.private_key,
             ]);
-            return [host.label.replace(" (1)", ""), ...values].join();
+            return [host.label, ...values].join();
           })
           .sort();
       const before = logins(PERSONAL);
@@ -595,7 +589,7 @@ test("whoever has only a user name of their own keeps the inherited rest when th
 
 test("without an answer only the chosen records move, with the rules of chosen hosts, and others keep their login", async (t) => {
   const { store, ask } = await startVaults(t);
-  const key = new SshKey({ label: "key", private_key: "private text" });
+  const key = new SshKey({ label: "key (2)", private_key: "private text" });
   await store.setSshKey(key);
   const identity = new Identity({ label: "login", is_visible: true, username: "deploy", ssh_key: key });
   await store.setIdentity(identity);
@@ -617,7 +611,7 @@ test("without an answer only the chosen records move, with the rules of chosen h
   const { identity: login, host_chain } = store.getHost(chosen)!.ssh_config!;
   assert.deepEqual(
     [login!.is_shared, login!.ssh_key!.private_key, host_chain!.displayLabel],
-    [true, "private text", "jump (1)"],
+    [true, "private text", "jump"],
   );
   assert.deepEqual(
     store.getPortForwardingRules().map(({ label, is_shared, host }) => [label, is_shared, host.label]),
@@ -628,10 +622,10 @@ test("without an answer only the chosen records move, with the rules of chosen h
   );
 
   await ask(moveToVault, { entities: [other], targetState });
-  const copies = [...store.getHosts(), ...store.getSshKeys()].filter(({ label }) => label.endsWith("(1)"));
+  const shared = [...store.getHosts(), ...store.getSshKeys()].filter(({ is_shared }) => is_shared);
   assert.deepEqual(
-    copies.map(({ label }) => label),
-    ["jump (1)", "key (1)"],
+    shared.map(({ label }) => label).sort(),
+    ["chosen", "jump", "key (2)", "other"],
     "the next host finds the copies of what it shares with the first",
   );
   assert.equal(store.getHosts().length + store.getSshKeys().length, 4 + 2);

@@ -162,7 +162,7 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
     await device.ask("SYNC_ON_PUSH_NOTIFICATION");
     await owner.sync();
     const shared = owner.store.getPortForwardingRules().map(({ label, host }) => `${label} ${host.label}`);
-    assert.deepEqual(shared.sort(), ["audit audited", "shared gate (1)"]);
+    assert.deepEqual(shared.sort(), ["audit audited", "shared gate"]);
     assert.ok(await web.throughProxy(socks.port));
   });
 
@@ -174,7 +174,7 @@ test("the rules of a signed-in member of a team", { timeout: 600_000 }, async (t
         .filter(({ label }) => label.startsWith("proxied"))
         .map((rule) => `${rule.label} ${rule.is_shared} ${rule.host.is_shared}`)
         .sort();
-    await untilEqual(places, ["proxied (1) true true", "proxied false false"]);
+    await untilEqual(places, ["proxied false false", "proxied true true"]);
   });
 
   await t.test("logging out frees the port", async () => {

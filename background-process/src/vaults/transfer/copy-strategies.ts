@@ -37,7 +37,7 @@ export class CopyStrategies {
     this.#graph = graph;
     this.#context = context;
     this.#isCopied = isCopied;
-    this.#labels = new CopyLabels(context.store);
+    this.#labels = new CopyLabels(context.store, (record) => context.target.holds(record));
   }
 
   /** The copy that stands for a record, from whichever graph; makes none. */

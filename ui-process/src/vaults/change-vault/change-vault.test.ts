@@ -188,7 +188,7 @@ test("records change their vault in the real program", {
       await press(page, "Move");
       await wizard(page).waitFor({ state: "detached" });
 
-      await bobs.showsHosts("app", "jump (1)");
+      await bobs.showsHosts("app", "jump");
       await connect(bobs.page, "app");
       await bob.sync();
       assert.deepEqual(
@@ -221,12 +221,12 @@ test("records change their vault in the real program", {
       await panel(page).waitFor({ state: "detached" });
       ada.line.release();
       await ada.ask("SYNC_ON_PUSH_NOTIFICATION");
-      await bobs.showsHosts("app", "jump (1)", "private");
+      await bobs.showsHosts("app", "jump", "private");
 
       assert.ok(await dragCard(page, "Lab", "Shared"));
       await dropCard(page);
       await keepCredentials();
-      await bobs.showsHosts("app", "jump (1)", "private", "grouped");
+      await bobs.showsHosts("app", "jump", "private", "grouped");
       await bob.sync();
       assert.equal(loginsOfBob(), before);
       for (const label of ["private", "grouped"]) await connect(page, label);
@@ -294,7 +294,7 @@ test("records change their vault in the real program", {
     await undone.seen();
     assert.equal(await copies(), 1);
     await chooseInCardMenu(page, "private", "Copy to", "Personal");
-    await untilInVault(page, "private (1)", false);
+    await untilInVault(page, "private", false);
     assert.equal(await copies(), 2);
   });
 
@@ -342,8 +342,10 @@ test("records change their vault in the real program", {
     const entries = await cardMenuEntries(page, "Their check");
     assert.deepEqual([entries.includes("Move to"), entries.includes("Copy to")], [false, true]);
     await chooseInCardMenu(page, "Their check", "Copy to", "Team");
-    await bobs.page.waitForFunction(() =>
-      storeForUi.store.getState().entities.snippets.some(({ label }) => label === "Their check (1)"),
+    await bobs.page.waitForFunction(
+      () =>
+        storeForUi.store.getState().entities.snippets.filter(({ label }) => label === "Their check")
+          .length === 2,
     );
   });
 
@@ -363,7 +365,7 @@ test("records change their vault in the real program", {
     await wizard(page).getByRole("button", { name: "1 host web", exact: true }).waitFor();
     await page.keyboard.press("Enter");
     await wizard(page).waitFor({ state: "detached" });
-    await untilInVault(page, "web (1)", false);
+    await untilInVault(page, "web", false);
     await bobs.page.waitForFunction(() =>
       storeForUi.store.getState().entities.snippets.every(({ label }) => label !== "Deploy"),
     );
