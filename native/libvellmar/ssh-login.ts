@@ -20,8 +20,7 @@ export type LoginMethod =
   | { method: "keyboard-interactive" };
 
 /** What the server judges, in words that follow "The server hasn't accepted". */
-export type Credential =
-  "the key" | "the password" | "the saved password" | "the password, which has expired" | "the answer";
+export type Credential = "the key" | "the password" | "the expired password" | "the answer";
 
 /** The callbacks through which a login asks questions and reports progress. An answer may take any time. */
 export interface LoginCallbacks {
@@ -109,7 +108,7 @@ export class Login {
         if (!isIn && !this.#refusal.isPartial) this.#options.authKeyStateCallback(index, "failed");
       } else if (password !== "" && methods.includes("password")) {
         if (await this.#options.savedPasswordCallback())
-          isIn = await this.#passes(this.#steps.tryPassword(password), "the saved password");
+          isIn = await this.#passes(this.#steps.tryPassword(password), "the password");
         password = "";
       } else {
         const choice = await this.#ask(methods);
@@ -244,8 +243,7 @@ export class Login {
       this.#hasRefusedSecret ||= credential !== undefined && credential !== "the key";
     }
     if (credential) {
-      const judged =
-        !isAccepted && verdict.isPasswordExpired ? "the password, which has expired" : credential;
+      const judged = !isAccepted && verdict.isPasswordExpired ? "the expired password" : credential;
       if (!isAccepted) logger.warning(`The server hasn't accepted ${judged}`);
       verdictCallback(judged, isAccepted);
     }

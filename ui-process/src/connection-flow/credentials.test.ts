@@ -200,10 +200,12 @@ test(
 
     await openHosts(page, host);
     await answer(page, /can not be established/);
-    await answer(page, "The server hasn't accepted the saved password.", "a typo");
-    await connectionFlow(page).getByText("The server hasn't accepted the password.").waitFor();
+    const refusal = `The server hasn't accepted the password of “${user.name}”.`;
+    await answer(page, refusal, "a typo");
+    await connectionFlow(page).getByText(refusal).waitFor({ state: "detached" });
+    await connectionFlow(page).getByText(refusal).waitFor();
     assert.equal(await savedPassword(), "good elsewhere");
-    await answer(page, "The server hasn't accepted the password.", user.password);
+    await answer(page, refusal, user.password);
     await untilConnected(page);
     while ((await savedPassword()) !== user.password) await page.waitForTimeout(50);
   },

@@ -21,7 +21,7 @@ import { ownUserName } from "#testing/ssh-connection.ts";
 import { makeSshKey, makeTestUser, startSshd } from "#testing/sshd.ts";
 import { untilConnected } from "#testing/terminal-tabs.ts";
 
-const REFUSAL = "The server hasn't accepted the answer.";
+const REFUSAL = "The server hasn't accepted the answer";
 
 const untilNoTabs = (page: Page) =>
   page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);

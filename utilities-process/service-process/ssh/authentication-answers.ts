@@ -110,8 +110,8 @@ export class AuthenticationAnswers implements LoginCallbacks {
     this.#judgePassword(isAccepted);
     this.#judgeAnswers(isAccepted);
     if (isAccepted) return;
-    const isSaved = credential === "the answer" && this.#hasAnsweredByItself;
-    this.#refused.add(isSaved ? "the saved password" : credential);
+    const isPassword = credential === "the answer" && this.#hasAnsweredByItself;
+    this.#refused.add(isPassword ? "the password" : credential);
   }
 
   unusableKeyCallback(reason: string): void {
@@ -233,10 +233,12 @@ export class AuthenticationAnswers implements LoginCallbacks {
   /** Why the user is asked, unless nothing has been refused. */
   #takeRefusal(): string | undefined {
     const refused = [...this.#refused].join(" and ");
+    // Often it is the name that was mistyped.
+    const user = `“${this.#connection.username}”`;
     const reasons = [
       this.#keyFailure,
-      refused && `The server hasn't accepted ${refused}.`,
-      this.#isPasswordSpared && "The saved password has just been refused.",
+      refused && `The server hasn't accepted ${refused} of ${user}.`,
+      this.#isPasswordSpared && `The password of ${user} has just been refused.`,
     ];
     this.#refused.clear();
     this.#keyFailure = "";

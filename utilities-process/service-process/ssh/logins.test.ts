@@ -275,8 +275,8 @@ test("a saved password that a server refuses is sent there once, and to one othe
     });
     return port;
   };
-  const askedAgain = /^The server hasn't accepted the saved password\.$/;
-  const spared = /^The saved password has just been refused\.$/;
+  const askedAgain = /^The server hasn't accepted the password of “ada \d”\.$/;
+  const spared = /^The password of “ada \d” has just been refused\.$/;
   const cases: {
     method: Parameters<typeof startServer>[0];
     /** How many terminals log in at each server. */
@@ -328,17 +328,17 @@ test("each question says what the server has refused before it", needsRoot("to m
     "PasswordAuthentication no",
     "KbdInteractiveAuthentication yes",
   ]);
-  const [key, saved, typed, answer] = ["key", "saved password", "password", "answer"].map(
-    (refused) => `The server hasn't accepted the ${refused}.`,
+  const [key, password, answer, both] = ["key", "password", "answer", "key and the password"].map(
+    (refused) => `The server hasn't accepted the ${refused} of “${user.name}”.`,
   );
   const broken = { ssh_key: { private_key: "broken" } };
   const cases: [server: Sshd, identity: Init<IdentityFields>, refusals: unknown[]][] = [
-    [any, {}, [undefined, typed]],
+    [any, {}, [undefined, password]],
     [any, broken, ["The key can not be used: This is no private key."]],
-    [any, stranger, [key, typed]],
-    [any, { password: "old", ...stranger }, ["The server hasn't accepted the key and the saved password."]],
+    [any, stranger, [key, password]],
+    [any, { password: "old", ...stranger }, [both]],
     [questions, {}, [undefined, answer]],
-    [questions, { password: "old" }, [saved, answer]],
+    [questions, { password: "old" }, [password, answer]],
     [questions, stranger, [key, answer]],
   ];
   const provider = makeSshProvider(t);
