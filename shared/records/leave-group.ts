@@ -36,8 +36,9 @@ export function leaveGroup(record: Host | Group, group: Group | null): void {
 }
 
 /**
- * Keeps the login of a record in force whose group leaves its own. With what that group has inherited, it can come to hold
- * an identity of the keychain, and such a one completes no login below it. `groups` are those above the record from now on.
+ * Keeps the login of a host (or group) in group B when B leaves its parent group A. B may then use A's keychain identity as
+ * its own, and a host directly below such an identity doesn't inherit the password or key that it lacks. `groups` are those
+ * above the host from now on.
  */
 export function keepLogin(record: Host | Group, former: Group | null, groups: readonly Group[]): void {
   for (const name of ["ssh_config", "telnet_config"] as const) {

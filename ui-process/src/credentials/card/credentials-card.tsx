@@ -20,7 +20,7 @@ const SELECTOR_MENU_WIDTH = 270;
 const useStyles = defineStyles()({
   card: { display: "flex", flexDirection: "column", gap: 10 },
   banners: { order: -1, display: "flex", flexDirection: "column", gap: 10, "&:empty": { display: "none" } },
-  // Tab comes to it last. It must lead from the port to the user name, where the password would land otherwise.
+  // It stands above the fields, but Tab reaches it last, and leads from the port straight to the user name.
   header: {
     order: -1,
     display: "flex",

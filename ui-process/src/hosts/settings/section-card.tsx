@@ -11,7 +11,7 @@ import type { Section } from "./use-section.ts";
 const cardLabels = { ssh: "Ssh config form", telnet: "Telnet config form" };
 
 const useStyles = defineStyles()({
-  // Tab comes to a banner before the port, from where it must lead to the user name.
+  // The banner stands below the header, but Tab reaches it first, and leads from the port straight to the user name.
   port: { display: "flex", flexDirection: "column-reverse", gap: 10 },
   divider: { "&&&": { margin: "15px 0" } },
   row: { display: "flex", flexDirection: "column", gap: 10 },

@@ -25,7 +25,7 @@ const useStyles = defineStyles<void, "menu">()((_theme, _parameters, classes) =>
   },
   port: { flexShrink: 0, width: 72 },
   portWithIcon: { width: 94 },
-  // Tab comes to it before the port. It must lead from the port to the user name, where the password would land otherwise.
+  // It stands after the port, but Tab reaches it first, and leads from the port straight to the user name.
   menu: {
     order: 1,
     marginLeft: "auto",

@@ -21,7 +21,7 @@ export function takeHostMessage(api: MultiplayerApi, message: MultiplayerMessage
       if (message.action === "grant") api.grantControl(message.controlOwner);
       else if (message.action === "take") api.takeControl(message.controlOwner);
       else api.rejectRequests();
-      // The request may still have been on its way, and would stay in the list of a host that gets it only now.
+      // The user's own request may reach the host only after this change, and would then stay in the host's list.
       if (requestId) api.sender?.sendMessage({ type: "request-cancel", requestId });
       return;
     }
