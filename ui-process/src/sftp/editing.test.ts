@@ -31,6 +31,7 @@ test("the only whole copy of a file that an upload has cut short is not discarde
   await halfway;
   relay.cut();
   await answer("Connection error", "Dismiss");
+  await right.root.getByText("The file there is cut short.").waitFor();
   // Without a connection it fails at once.
   await right.button("Retry").click();
   await answer("Connection error", "Dismiss");

@@ -83,7 +83,7 @@ export function ProgressListItem({
         <div className={classes.name} title={name}>
           {name}
         </div>
-        {!error && fileInfo && (
+        {fileInfo && (
           <div className={classes.detail} title={fileInfo}>
             {fileInfo}
           </div>

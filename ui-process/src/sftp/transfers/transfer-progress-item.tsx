@@ -11,7 +11,11 @@ interface TransferProgressItemProps {
   onDiscard?: () => void;
 }
 
-function describeProgress(row: TransferRow): string {
+function describe(row: TransferRow): string | undefined {
+  if (hasFailed(row)) {
+    const isCutShort = row.itemsWithError.some(({ isCutShort }) => isCutShort);
+    return isCutShort ? "The file there is cut short. Retry to complete it." : undefined;
+  }
   const showsFiles = row.item.origin.isDirectory || row.filesCount > 1;
   return [
     showsFiles && `${row.filesTransferred + row.filesSkipped} of ${row.filesCount} files`,
@@ -33,7 +37,7 @@ export function TransferProgressItem({
     <ProgressListItem
       name={row.item.path}
       extension={row.item.origin.extension}
-      fileInfo={describeProgress(row)}
+      fileInfo={describe(row)}
       percentage={percentageOf(row)}
       error={error}
       onErrorClick={() => transfers.settleFailures(row)}
