@@ -18,9 +18,7 @@ async function until(holds: () => boolean): Promise<void> {
 
 test("the only whole copy of a file that an upload has cut short is not discarded without a question", async (t) => {
   const { env } = installEditor(t);
-  // Old files can only be written in place.
-  const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
-  const { right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env }, [server]);
+  const { right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env });
   await right.choose("relayed");
   const text = "x".repeat(800_000);
   const folder = await showNewFolder(right, { text });
@@ -54,10 +52,7 @@ test("the only whole copy of a file that an upload has cut short is not discarde
 
 test("an upload into the host's very file is finished after a log-out, and delays a change of hosts without losing later edits", async (t) => {
   const { env } = installEditor(t);
-  const server = "ForceCommand /usr/lib/openssh/sftp-server -P rename,posix-rename";
-  const { program, page, right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env }, [
-    server,
-  ]);
+  const { program, page, right, relay, answer, showNewFolder } = await startOnSftpScreen(t, { env });
   await right.choose("relayed");
   const text = "x".repeat(800_000);
   const folder = await showNewFolder(right, { text, other: "" });

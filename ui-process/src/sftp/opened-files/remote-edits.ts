@@ -21,7 +21,7 @@ interface TemporaryCopy {
   upload?: { files: FilesClient; handle: Promise<TransferHandle | undefined>; started?: TransferHandle };
   /** An upload that has not begun by then never does. */
   isDiscarded?: boolean;
-  /** The host's file could only be written in place, and an upload has cut it short. */
+  /** An upload has cut the host's file short. */
   isOnlyWholeCopy?: boolean;
 }
 
