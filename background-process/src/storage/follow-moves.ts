@@ -20,25 +20,20 @@ import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 const configKeys = ["ssh_config", "telnet_config"] as const;
 
-/** Settings and proxies that exist for one owner only. */
-const partRelations = new Set(["ssh_config", "telnet_config", "proxycommand"]);
-
-type Owner = Pick<SyncModel, "collection" | "attributes">;
-
-/** Takes those of the targets along into the owner's new vault that exist only for the owner. */
+/** Takes those of the targets that exist only for their owner along into its new vault. */
 export function takeAlong(
   collections: Collections,
-  owner: Owner,
-  relation: string,
+  owner: Pick<SyncModel, "collection" | "attributes">,
   targets: readonly SyncModel[],
   vault: Partial<VaultConfig>,
 ): void {
   const subject = subjectOf(collections, owner);
   for (const target of targets) {
-    // A link or a chain takes nothing to where the settings that it is about do not lie.
+    // A link takes its login only to where the settings lie that it is about.
     const isPart = subject
       ? isSharedLogin(target) && sameVault(subject.attributes, vault)
-      : partRelations.has(relation) || isSharedLogin(target);
+      : isSharedLogin(target) ||
+        ["ssh_configs", "telnet_configs", "proxies"].includes(target.collection.name);
     if (!isPart || sameVault(target.attributes, vault)) continue;
     const login = target.collection.name === "proxies" && findTarget(collections, target, "identity");
     if (login && isSharedLogin(login) && sameVault(login.attributes, target.attributes))

@@ -110,7 +110,7 @@ function fieldsToKeep(
       continue;
     }
     if (hasOurVault || (isMovedByOthers && isOurs))
-      takeAlong(collections, { collection, attributes: ours }, relation, used, vault);
+      takeAlong(collections, { collection, attributes: ours }, used, vault);
     // Others have moved the record with its group, out of which we have taken it. It stays there, or it would lose the
     // settings that it has from the group.
     if (isMovedByOthers && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation])

@@ -78,8 +78,8 @@ export function markUnnamedAsLost(
 
 /**
  * Turns the records into new ones, for an account that has none of them: they lose the ids that a former account has
- * given them, and are sent with the next sync. An account on another service may have had them before, and gets only what
- * has changed since.
+ * given them, and are sent with the next sync. If this device was signed in to the account before, that has them already, and
+ * gets only what has changed since.
  */
 export function startAnew(collections: Collections, formerUserId: number, userId: number): void {
   for (const name of syncedCollectionNames) {
@@ -108,7 +108,8 @@ export function startAnew(collections: Collections, formerUserId: number, userId
         const edited = editTimesOf(row);
         const changes = { updated_at: null, edited, known: noteKnown(row, formerUserId) };
         const known = row.known?.[userId];
-        // What a team had has become personal elsewhere, and must not come back to teammates as a move.
+        // If that account has the record in another vault, such as a team's, sending it would take it out of there. So it
+        // becomes a new record.
         if (!known || known.vault !== vaultKeyOf(row)) {
           const edit = toFirstEdit(row, formerUserId);
           return { ...changes, id: undefined, status: "CREATE_FAILED", edit };

@@ -19,7 +19,7 @@ export interface StoredRow extends Fields {
   readonly edited?: EditTimes;
   /** Whether a deleted record was cleared away because its target was gone, which the user has not asked for. */
   readonly wasGarbage?: boolean;
-  /** Under which id and where the user's accounts on other services have the record, and until when they know its changes. */
+  /** For other accounts that have the record, by user id: its id and vault there, and until when its changes went there. */
   readonly known?: Readonly<Record<number, { id: number; until: number; vault: number | null } | undefined>>;
 }
 
