@@ -64,32 +64,42 @@ export function mergePendingEdit(
   };
 }
 
-/** The fields of our edit that are to be laid over their record. */
+/** The fields and relations of our edit that are to be laid over their record. */
 function fieldsToKeep(
   collection: SyncCollection,
   collections: Collections,
   versions: Versions,
 ): Partial<StoredRow> {
-  const { ours, base, theirs, isOursLater } = versions;
-  const isKept = (field: string, areEqual: (a: StoredRow, b: StoredRow) => boolean) =>
-    !areEqual(ours, theirs) &&
-    (base ? !areEqual(ours, base) && (isOursLater(field) || areEqual(theirs, base)) : isOursLater(field));
-
+  const { ours, theirs } = versions;
   const hasOurVault = isOurVaultKept(versions);
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
   const vault = { is_shared, encrypted_with };
-  const isMovedByOthers = !sameVault(vault, ours);
   const kept: Record<string, unknown> = hasOurVault ? { ...vault } : {};
   for (const field of ownFields(collection.definition)) {
     // A mode that was chosen for one vault says nothing about another.
-    if (field === "credentials_mode" && hasOurVault) kept[field] = ours[field] ?? null;
-    else if (field === "credentials_mode" && isMovedByOthers) continue;
-    else if (isKept(field, (a, b) => haveSameValue(collection, field, a, b)))
-      kept[field] = ours[field] ?? null;
+    const followsVault = field === "credentials_mode" && (hasOurVault || !sameVault(vault, ours));
+    const isOurs = followsVault
+      ? hasOurVault
+      : isOurChange(versions, field, (a, b) => haveSameValue(collection, field, a, b));
+    if (isOurs) kept[field] = ours[field] ?? null;
   }
+  return { ...kept, ...relationsToKeep(collection, collections, versions, vault, hasOurVault) };
+}
+
+/** Also takes along into the record's vault what exists only for the record. */
+function relationsToKeep(
+  collection: SyncCollection,
+  collections: Collections,
+  versions: Versions,
+  vault: Partial<VaultConfig>,
+  hasOurVault: boolean,
+): Partial<StoredRow> {
+  const { ours, theirs } = versions;
+  const isMovedByOthers = !sameVault(vault, ours);
+  const kept: Record<string, unknown> = {};
   for (const [relation, into] of collection.syncedRelations) {
     const isOurs =
-      isKept(relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
+      isOurChange(versions, relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
       // Each vault has tags of its own.
       (hasOurVault && into === "tags") ||
       (hasOurVault && into === "identities" && isLeftInTheirVault(collections, theirs, vault));
@@ -98,12 +108,8 @@ function fieldsToKeep(
     const used = targets.filter((target) =>
       isInForce(collections, { collection, attributes: chosen }, relation, target),
     );
-    if (
-      hasOurVault &&
-      !isOurs &&
-      !haveSameTargets(ours[relation], theirs[relation]) &&
-      used.length < targets.length
-    ) {
+    const isNewToUs = !isOurs && !haveSameTargets(ours[relation], theirs[relation]);
+    if (hasOurVault && isNewToUs && used.length < targets.length) {
       // Others can name a record of a vault that is not theirs, such as a login, which has no effect. If we have moved their
       // record to that vault, it would use the login from now on.
       kept[relation] = null;
@@ -113,14 +119,24 @@ function fieldsToKeep(
       takeAlong(collections, { collection, attributes: ours }, used, vault);
     // Others have moved the record with its group, out of which we have taken it. It stays there, or it would lose the
     // settings that it has from the group.
-    if (isMovedByOthers && relation === placeRelations[collection.nameOfSetInSync] && !ours[relation])
-      continue;
+    const isPlace = relation === placeRelations[collection.nameOfSetInSync];
+    if (isMovedByOthers && isPlace && !ours[relation]) continue;
     // In the vault to which others have moved the record, nobody else can read what we have chosen in its former one.
-    if (isOurs && (!isMovedByOthers || targets.every(({ attributes }) => sameVault(attributes, vault)))) {
-      kept[relation] = ours[relation] ?? null;
-    }
+    const isReadable = !isMovedByOthers || targets.every(({ attributes }) => sameVault(attributes, vault));
+    if (isOurs && isReadable) kept[relation] = ours[relation] ?? null;
   }
   return kept;
+}
+
+/** Whether we have changed a field, and others have not, or earlier. */
+function isOurChange(
+  { ours, base, theirs, isOursLater }: Versions,
+  field: string,
+  areEqual: (a: StoredRow, b: StoredRow) => boolean,
+): boolean {
+  if (areEqual(ours, theirs)) return false;
+  if (!base) return isOursLater(field);
+  return !areEqual(ours, base) && (areEqual(theirs, base) || isOursLater(field));
 }
 
 /**
@@ -146,9 +162,11 @@ function isOurVaultKept({ ours, base, theirs, isOursLater }: Versions): boolean 
   if (!base) return (!sameVault(ours, theirs) || ourMove !== theirMove) && isOursLater(VAULT);
   const isLater = isOursLater(VAULT) || sameVault(theirs, base);
   const moves = ours.edit?.moves;
+  // The user has moved the record before this edit began, and a service that was put back is to get that move again.
   if (!moves) return !sameVault(ours, base) && !sameVault(ours, theirs) && isLater;
   if (theirMove === ourMove) return false;
   // The older encryption carries no marks of moves.
   if (!theirMove) return isLater;
+  // The last move is an earlier one of ours, or older than this edit: nobody else has moved the record meanwhile.
   return moves.includes(theirMove) || theirMove === formerMove || isOursLater(VAULT);
 }

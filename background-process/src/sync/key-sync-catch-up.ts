@@ -54,10 +54,11 @@ export function markNewProxyLoginsAsUnsent(
     // Those of a former account have no id either, but other devices may have them.
     return login !== undefined && !login.id && !login.edit?.made_as;
   };
-  // The proxy can have been edited since, which does not tell of the login.
+  // The proxy went up without the login. It may have been edited since, but not in that.
   const seemsSent = ({ status, edit, identity }: StoredRow) =>
     status === "SYNCHRONIZED" || deepEqual(edit?.base?.identity, identity);
-  // Who has removed a login meanwhile has meant it. The older encryption does not tell when that was, or whether there was any.
+  // If another device has removed the proxy's login, the later choice is to count: so the base must differ from "no login".
+  // The older encryption does not tell when that was. There, the login that was typed in here wins.
   const noLogin = personalEncryptionSchema === "v5" ? toStoredReference({}) : null;
   proxies.modifySome(
     (row) => seemsSent(row) && vaultKeyOf(row) === null && hasNewLogin(row),
