@@ -10,7 +10,8 @@ import {
 } from "./edit-times.ts";
 import type { OpenedRecord } from "./received-record.ts";
 import { isUnseen, referencesIn } from "./reference.ts";
-import type { Collections, SyncCollection } from "./sync-collection.ts";
+import type { SavingContext } from "./save-answer.ts";
+import type { SyncCollection } from "./sync-collection.ts";
 import type { StoredRow } from "./sync-model.ts";
 
 // Key sync is the user's choice whether their personal keys and logins go to the service. While it is off, the records with
@@ -52,9 +53,7 @@ export function bringsLoginBack(
   record: OpenedRecord,
   row: StoredRow | undefined,
   editedAt: number,
-  collection: SyncCollection,
-  { identities }: Collections,
-  { syncKeysAndIdentities }: KeySync,
+  { collection, collections, syncKeysAndIdentities }: SavingContext,
 ): boolean {
   if (!syncKeysAndIdentities || vaultKeyOf(record) !== null || !lacksLogin(record, row, collection))
     return false;
@@ -62,20 +61,16 @@ export function bringsLoginBack(
   const chosenAt = openEditTimes(record, editedAt).times?.identity ?? 0;
   if (chosenAt >= timeOfChange(editTimesOf(row), "identity") + SAME_CHANGE_MS) return false;
   // One that was deleted has given way to another, which this device does not know yet and must not take away.
-  return referencesIn(row.identity).some((login) => identities.findById(login));
+  return referencesIn(row.identity).some((login) => collections.identities.findById(login));
 }
 
 /** Whether others have chosen a key or login that never arrives here, in the place of one that only this device has. */
-export function isOutOfReach(
+export const isOutOfReach = (
   received: unknown,
   former: unknown,
   targets: SyncCollection,
-  record: OpenedRecord,
-  options: KeySync,
-): boolean {
-  return (
-    !targets.shouldSyncRaw(record, options) &&
-    referencesIn(received).some(isUnseen) &&
-    referencesIn(former).some((reference) => targets.findById(reference)?.hasRemoteId() === false)
-  );
-}
+  isSynced: boolean,
+): boolean =>
+  !isSynced &&
+  referencesIn(received).some(isUnseen) &&
+  referencesIn(former).some((reference) => targets.findById(reference)?.hasRemoteId() === false);

@@ -6,11 +6,13 @@ import { takeAlong } from "./follow-moves.ts";
 import { startEdit, toBase } from "./pending-edit.ts";
 import { type Reference, referencesIn } from "./reference.ts";
 import { isInForce } from "./relations-in-force.ts";
-import { haveSameTargets, haveSameValue, VAULT } from "./row-changes.ts";
+import { isSame, VAULT } from "./row-changes.ts";
 import type { Collections, SyncCollection } from "./sync-collection.ts";
 import type { StoredRow } from "./sync-model.ts";
 
-interface Versions {
+interface Merge {
+  collection: SyncCollection;
+  collections: Collections;
   /** The record as the user has changed it. */
   ours: StoredRow;
   /** The state from which the user's edit began. Without it, the later change of each field counts, whoever has made it. */
@@ -50,7 +52,7 @@ export function mergePendingEdit(
     if (isLaterState) return { ...theirs, is_shared, encrypted_with };
     return edit.isLost ? undefined : (edit.base ?? ours);
   };
-  const kept = fieldsToKeep(collection, collections, { ours, base: findBase(), theirs, isOursLater });
+  const kept = fieldsToKeep({ collection, collections, ours, base: findBase(), theirs, isOursLater });
   if (Object.keys(kept).length === 0) return theirs;
   const changes = Object.keys(kept).map((field) => [field, timeOfChange(ourTimes, field)]);
   const isOurMove = VAULT in kept;
@@ -65,41 +67,32 @@ export function mergePendingEdit(
 }
 
 /** The fields and relations of our edit that are to be laid over their record. */
-function fieldsToKeep(
-  collection: SyncCollection,
-  collections: Collections,
-  versions: Versions,
-): Partial<StoredRow> {
-  const { ours, theirs } = versions;
-  const hasOurVault = isOurVaultKept(versions);
+function fieldsToKeep(merge: Merge): Partial<StoredRow> {
+  const { collection, ours, theirs } = merge;
+  const hasOurVault = isOurVaultKept(merge);
   const { is_shared, encrypted_with } = hasOurVault ? ours : theirs;
   const vault = { is_shared, encrypted_with };
   const kept: Record<string, unknown> = hasOurVault ? { ...vault } : {};
   for (const field of ownFields(collection.definition)) {
     // A mode that was chosen for one vault says nothing about another.
     const followsVault = field === "credentials_mode" && (hasOurVault || !sameVault(vault, ours));
-    const isOurs = followsVault
-      ? hasOurVault
-      : isOurChange(versions, field, (a, b) => haveSameValue(collection, field, a, b));
-    if (isOurs) kept[field] = ours[field] ?? null;
+    if (followsVault ? hasOurVault : isOurChange(merge, field)) kept[field] = ours[field] ?? null;
   }
-  return { ...kept, ...relationsToKeep(collection, collections, versions, vault, hasOurVault) };
+  return { ...kept, ...relationsToKeep(merge, vault, hasOurVault) };
 }
 
 /** Also takes along into the record's vault what exists only for the record. */
 function relationsToKeep(
-  collection: SyncCollection,
-  collections: Collections,
-  versions: Versions,
+  merge: Merge,
   vault: Partial<VaultConfig>,
   hasOurVault: boolean,
 ): Partial<StoredRow> {
-  const { ours, theirs } = versions;
+  const { collection, collections, ours, theirs } = merge;
   const isMovedByOthers = !sameVault(vault, ours);
   const kept: Record<string, unknown> = {};
   for (const [relation, into] of collection.syncedRelations) {
     const isOurs =
-      isOurChange(versions, relation, (a, b) => haveSameTargets(a[relation], b[relation])) ||
+      isOurChange(merge, relation) ||
       // Each vault has tags of its own.
       (hasOurVault && into === "tags") ||
       (hasOurVault && into === "identities" && isLeftInTheirVault(collections, theirs, vault));
@@ -108,7 +101,7 @@ function relationsToKeep(
     const used = targets.filter((target) =>
       isInForce(collections, { collection, attributes: chosen }, relation, target),
     );
-    const isNewToUs = !isOurs && !haveSameTargets(ours[relation], theirs[relation]);
+    const isNewToUs = !isOurs && !isSame(collection, relation, ours, theirs);
     if (hasOurVault && isNewToUs && used.length < targets.length) {
       // Others can name a record of a vault that is not theirs, such as a login, which has no effect. If we have moved their
       // record to that vault, it would use the login from now on.
@@ -128,15 +121,13 @@ function relationsToKeep(
   return kept;
 }
 
-/** Whether we have changed a field, and others have not, or earlier. */
-function isOurChange(
-  { ours, base, theirs, isOursLater }: Versions,
-  field: string,
-  areEqual: (a: StoredRow, b: StoredRow) => boolean,
-): boolean {
-  if (areEqual(ours, theirs)) return false;
-  if (!base) return isOursLater(field);
-  return !areEqual(ours, base) && (areEqual(theirs, base) || isOursLater(field));
+/** Whether we have changed a field or relation, and others have not, or earlier. */
+function isOurChange({ collection, ours, base, theirs, isOursLater }: Merge, name: string): boolean {
+  if (isSame(collection, name, ours, theirs)) return false;
+  if (!base) return isOursLater(name);
+  return (
+    !isSame(collection, name, ours, base) && (isSame(collection, name, theirs, base) || isOursLater(name))
+  );
 }
 
 /**
@@ -156,7 +147,7 @@ function isLeftInTheirVault(
  * Whether the record goes to the vault in which we have it. Comparing vaults does not tell whether others have moved the
  * record, since it can have left a vault and come back. The mark of its last move does.
  */
-function isOurVaultKept({ ours, base, theirs, isOursLater }: Versions): boolean {
+function isOurVaultKept({ ours, base, theirs, isOursLater }: Merge): boolean {
   const [ourMove, formerMove, theirMove] = [ours, base, theirs].map((row) => row?.edited?.move);
   // Our later move is sent even if it has led back to the same vault: other devices may not have heard of it.
   if (!base) return (!sameVault(ours, theirs) || ourMove !== theirMove) && isOursLater(VAULT);

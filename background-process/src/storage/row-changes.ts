@@ -1,7 +1,7 @@
 import { deepEqual } from "#shared/deep-equal.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../encryption/crypto-error.ts";
-import { ownFields } from "./collections.ts";
+import { ownFields, relationsOf } from "./collections.ts";
 import { type Reference, referencesIn } from "./reference.ts";
 import type { SyncCollection } from "./sync-collection.ts";
 import type { StoredRow } from "./sync-model.ts";
@@ -11,33 +11,27 @@ export const VAULT = "is_shared";
 
 /** The fields and relations in which two states of a record differ. */
 export function findChanges(collection: SyncCollection, former: StoredRow, row: StoredRow): string[] {
-  const fields = ownFields(collection.definition).filter(
-    (name) => !haveSameValue(collection, name, former, row),
-  );
-  const relations = collection.syncedRelations.map(([relation]) => relation);
+  const names = [
+    ...ownFields(collection.definition),
+    ...collection.syncedRelations.map(([relation]) => relation),
+  ];
   return [
-    ...fields,
-    ...relations.filter((relation) => !haveSameTargets(former[relation], row[relation])),
+    ...names.filter((name) => !isSame(collection, name, former, row)),
     ...(sameVault(former, row) ? [] : [VAULT]),
   ];
 }
 
-export function haveSameValue(
-  collection: SyncCollection,
-  field: string,
-  a: StoredRow,
-  b: StoredRow,
-): boolean {
-  if (a[field] === b[field]) return true;
-  const [first, second] = [a, b].map((row) => collection.openValue(field, row[field]));
+/** Whether a field or relation is the same in two states of a record. */
+export function isSame(collection: SyncCollection, name: string, a: StoredRow, b: StoredRow): boolean {
+  if (name in relationsOf[collection.name]) {
+    const [first, second] = [referencesIn(a[name]), referencesIn(b[name])];
+    return first.length === second.length && first.every((each, index) => leadToSame(each, second[index]!));
+  }
+  if (a[name] === b[name]) return true;
+  const [first, second] = [a, b].map((row) => collection.openValue(name, row[name]));
   if (CryptoError.is(first) || CryptoError.is(second)) return false;
   return deepEqual(first === "" ? null : (first ?? null), second === "" ? null : (second ?? null));
 }
 
-export function haveSameTargets(a: unknown, b: unknown): boolean {
-  const [first, second] = [referencesIn(a), referencesIn(b)];
-  return first.length === second.length && first.every((each, index) => isSame(each, second[index]!));
-}
-
-const isSame = (a: Reference, b: Reference): boolean =>
+const leadToSame = (a: Reference, b: Reference): boolean =>
   a.id && b.id ? a.id === b.id : Boolean(a.local_id) && a.local_id === b.local_id;

@@ -12,7 +12,7 @@ import type { CollectionAnswer, Collections, SentRows, SyncCollection } from "./
 import type { StoredRow, SyncModel } from "./sync-model.ts";
 
 /** What saving one record of a response depends on. */
-interface Context extends KeySync {
+export interface SavingContext extends KeySync {
   collection: SyncCollection;
   collections: Collections;
   sent: SentRows;
@@ -66,7 +66,7 @@ function saveCreated(
   record: OpenedRecord,
   sentRow: StoredRow,
   deletedRow: StoredRow | undefined,
-  context: Context,
+  context: SavingContext,
 ): void {
   const { collection, collections, newerIds } = context;
   const model = collection.findByLocalId(sentRow.local_id);
@@ -91,7 +91,7 @@ function saveCreated(
   if (twin) repoint(collections, twin.attributes, model);
 }
 
-function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, context: Context): void {
+function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, context: SavingContext): void {
   const { collection, sent, newerIds, isPutBack } = context;
   if (deletedRow) {
     // The deletion was sent and the record is still there: the service has refused it.
@@ -117,7 +117,7 @@ function saveKnown(record: OpenedRecord, deletedRow: StoredRow | undefined, cont
  * Whether a link that this device has deleted as garbage leads somewhere again. Without key sync, a device hears that the
  * login of a host was deleted, but not which one the host has got in its place: that stands in the service's copy of the link.
  */
-function hasNewTarget(record: OpenedRecord, former: StoredRow, context: Context): boolean {
+function hasNewTarget(record: OpenedRecord, former: StoredRow, context: SavingContext): boolean {
   const { collection, collections } = context;
   const isGone = (target: Reference, formerTarget?: Reference) =>
     isUnseen(target) && target.id === formerTarget?.id;
@@ -131,7 +131,7 @@ function hasNewTarget(record: OpenedRecord, former: StoredRow, context: Context)
 }
 
 /** Lays the user's unsent edit over the record, for the next push. */
-function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): void {
+function keepEdit(record: OpenedRecord, model: SyncModel, context: SavingContext): void {
   const { collection, collections } = context;
   const { attributes: ours, local_updated_at } = model;
   const { localRelations } = collection.definition;
@@ -146,11 +146,16 @@ function keepEdit(record: OpenedRecord, model: SyncModel, context: Context): voi
 const timeOf = ({ edited_at, updated_at }: OpenedRecord): number =>
   typeof edited_at === "number" ? edited_at : parseBackendTimeFormat(String(updated_at)).getTime() || 0;
 
-function store(record: OpenedRecord, row: StoredRow | undefined, context: Context, model?: SyncModel): void {
+function store(
+  record: OpenedRecord,
+  row: StoredRow | undefined,
+  context: SavingContext,
+  model?: SyncModel,
+): void {
   const { collection, collections, clockLead = 0 } = context;
   const received = toStoredRow(record, row, context);
   const editedAt = timeOf(record) - clockLead;
-  const next = bringsLoginBack(record, row, editedAt, collection, collections, context)
+  const next = bringsLoginBack(record, row, editedAt, context)
     ? ({ ...received, status: "UPDATE_FAILED", edit: startEdit() } as const)
     : received;
   const stored = collection.write(next, model);
@@ -159,7 +164,7 @@ function store(record: OpenedRecord, row: StoredRow | undefined, context: Contex
 }
 
 /** The row for a received record. What the record does not say stays as it is in `row`. */
-function toStoredRow(record: OpenedRecord, row: StoredRow | undefined, context: Context): StoredRow {
+function toStoredRow(record: OpenedRecord, row: StoredRow | undefined, context: SavingContext): StoredRow {
   const { collection, collections, clockLead } = context;
   const servedTime = timeOf(record);
   const {
@@ -176,7 +181,8 @@ function toStoredRow(record: OpenedRecord, row: StoredRow | undefined, context: 
     if (!(relation in received)) continue;
     const targets = collections[into];
     const bound = bind(received[relation], targets);
-    if (isOutOfReach(bound, row?.[relation], targets, record, context)) delete received[relation];
+    if (isOutOfReach(bound, row?.[relation], targets, targets.shouldSyncRaw(record, context)))
+      delete received[relation];
     else received[relation] = bound;
   }
   if (commonFields.includes("credentials_mode")) {
