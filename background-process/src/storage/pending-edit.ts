@@ -10,7 +10,7 @@ import type { StoredRow, SyncModel } from "./sync-model.ts";
 export interface PendingEdit {
   /** Goes up with the edit, so that the service and this device know it again after a lost answer. */
   readonly mark: string;
-  /** For a new record that the service may have already: the mark with which it was first sent, here or elsewhere. */
+  /** For a new record that other devices may send, too, or this one before: the mark by which the service makes it only once. */
   readonly made_as?: string;
   /**
    * The record as the service last had it. What differs from that, the user has changed. Missing if the service has never

@@ -12,8 +12,9 @@ import { roleIn } from "./vault-rights.ts";
 
 // A device cannot always know what the service has of its records. An answer was lost; the service was put back to an older
 // state; the account is another one, maybe on another service; or this device's own folder was restored from a backup. In
-// each case it sends what may be missing once more, and two things keep that from doing harm. The service knows by its marks
-// what it has already. And where its state differs, each field's latest change counts (`merge-pending-edit.ts`), not who sent it last.
+// each case it sends what may be missing once more, and two things keep that from doing harm. By the marks, the service knows
+// what it has already. And where its state differs, the latest change of each field counts, not the device that is the last
+// to send (`merge-pending-edit.ts`).
 
 /**
  * For each start of the program, whose folder may be a copy or a restored backup: with new marks, the service does not take
@@ -31,9 +32,9 @@ export function renewMarks(collection: SyncCollection): void {
 }
 
 /**
- * After the service was put back to an older state, of which `named` are the records: all that this device has counts as
- * unsent until the service names it, and so does a new record whose vault is lost. What the user may only view, and the
- * service has, is for others to send.
+ * After the service was put back to an older state: all that this device has counts as unsent, and is merged next with what
+ * the answer holds, whose ids are `named`. If the user may only view a record that the service has, others send its latest
+ * state. A new record is unsent anyway. It is lost only together with its vault.
  */
 export function markAsLost(
   collection: SyncCollection,
