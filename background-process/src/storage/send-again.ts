@@ -2,7 +2,6 @@ import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
 import { type CollectionName, collectionNames, relationsOf, syncedCollectionNames } from "./collections.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
-import type { KeySync } from "./key-sync.ts";
 import { drawMark, type PendingEdit, startEdit } from "./pending-edit.ts";
 import { mapReferences, type StoredReference } from "./reference.ts";
 import { VAULT } from "./row-changes.ts";
@@ -59,22 +58,6 @@ export function markAsLost(
     edit: { ...(row.edit ?? startEdit()), isLost: true },
     edited: editedOf(row),
   }));
-}
-
-/** Has the user's own records sent again that a complete answer, saved already, names neither as there nor as deleted. */
-export function markUnnamedAsLost(
-  collection: SyncCollection,
-  named: ReadonlySet<number>,
-  options: KeySync,
-): void {
-  collection.modifySome(
-    (row) =>
-      Boolean(row.id) &&
-      !named.has(row.id!) &&
-      vaultKeyOf(row) === null &&
-      collection.shouldSyncRaw(row, options),
-    ({ edit = startEdit() }) => ({ status: "UPDATE_FAILED", edit: { ...edit, isLost: true } }),
-  );
 }
 
 /**

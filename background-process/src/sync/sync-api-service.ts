@@ -11,7 +11,7 @@ import type { KeySync } from "../storage/key-sync.ts";
 import { getForChangePassword } from "../storage/password-change-record.ts";
 import type { PushRecord } from "../storage/push-record.ts";
 import type { OpenedRecord, OpeningOptions, ReceivedRecord } from "../storage/received-record.ts";
-import { markAsLost, markUnnamedAsLost } from "../storage/send-again.ts";
+import { markAsLost } from "../storage/send-again.ts";
 import type { Store } from "../storage/store.ts";
 import type { ResendScope, SentRows, SyncCollection } from "../storage/sync-collection.ts";
 import type { SyncModel } from "../storage/sync-model.ts";
@@ -112,16 +112,6 @@ export class SyncApiService {
   markAllSyncableCollectionsAsUpdateFailed(scope: ResendScope): void {
     this.#store.database.transaction(() => {
       for (const collection of this.#syncable) collection.markAsUpdateFailed(scope);
-    });
-  }
-
-  /** Call this with a complete answer that is saved already. */
-  markUnnamedAsLost(answer: SyncAnswer, options: KeySync): void {
-    this.#store.database.transaction(() => {
-      for (const collection of this.#syncable) {
-        const named = answer[collection.nameOfSetInSync]?.map(({ id }) => id);
-        markUnnamedAsLost(collection, new Set(named), options);
-      }
     });
   }
 

@@ -254,7 +254,6 @@ export class SyncService {
     const answer = await this.#pull(signal);
     await this.#store.resaveUnsyncable();
     await this.#save(answer, options, signal);
-    this.#records.markUnnamedAsLost(answer, options);
     if (options.syncKeysAndIdentities) await this.#settings.setKeysCaughtUp();
     await this.#exchange(options, signal);
   }
