@@ -271,6 +271,15 @@ test("a copy meets trouble halfway", async (t) => {
       await rowButton("Retry").click();
       await untilCopiesEnd(page);
       assertArrived(target);
+
+      const next = await copyHalfway();
+      relay.cut();
+      await answer("Connection error", "Dismiss");
+      await right.choose("relayed");
+      await right.untilIdle();
+      await rowButton("Retry").click();
+      await untilCopiesEnd(page);
+      assertArrived(next);
     },
   );
 
@@ -306,25 +315,17 @@ test("a copy meets trouble halfway", async (t) => {
     },
   );
 
-  await t.test("a copy that its panel has left is retried once a panel shows its host again", async () => {
+  await t.test("a copy that has lost both its panel and its connection is to be started again", async () => {
     await right.choose("relayed");
     const target = await copyHalfway();
     await right.choose("direct");
     await right.untilIdle();
     relay.cut();
     await rowButton("Retry").click();
-    await page.getByText('The connection to "relayed" was lost. Open that host in a panel').waitFor();
-    // Nothing of it may go on at another host.
-    await left.choose("direct");
-    await left.untilIdle();
-    await rowButton("Retry").click();
-    await left.choose("relayed");
-    await left.untilIdle();
-    await rowButton("Retry").click();
+    await page.getByText("Start the copy again.").waitFor();
+    await rowButton("Discard").click();
     await untilCopiesEnd(page);
-    assertArrived(target);
-    await left.choose("Local");
-    await left.goTo(source);
+    assert.ok(!existsSync(join(target, "large")));
   });
 
   await t.test("closing the window ends its copies and connections, and leaves no partial file", async () => {

@@ -5,15 +5,9 @@ import type { StoreForUi } from "../app/window/create-store-for-ui.ts";
 import { pathOfFile } from "../base/desktop/path-of-file.ts";
 import { ViewState } from "../base/events/view-state.ts";
 import type { ServiceProviders } from "../services/service-providers.ts";
-import { lostHostNotice, notBegunNotice } from "./notices.ts";
+import { notBegunNotice } from "./notices.ts";
 import { LEFT_PANEL, RIGHT_PANEL, SftpPanel } from "./panel/sftp-panel.ts";
-import { UnfinishedSessions } from "./panel/unfinished-sessions.ts";
-import {
-  hasFailed,
-  type TransferRow,
-  transferStreamsSelector,
-  transfersBetweenSessionsSelector,
-} from "./transfers/transfer-rows.ts";
+import { hasFailed, transfersBetweenSessionsSelector } from "./transfers/transfer-rows.ts";
 import { Transfers } from "./transfers/transfers.ts";
 
 /** A copy whose files are still being listed, or whose questions are not answered yet. */
@@ -32,26 +26,21 @@ export class FileManager {
   readonly left: SftpPanel;
   readonly right: SftpPanel;
   #store: StoreForUi["store"];
-  #unfinished: UnfinishedSessions;
 
   constructor(store: StoreForUi["store"], providers: ServiceProviders) {
     this.#store = store;
     this.transfers = new Transfers(
       store.dispatch,
       ({ sessionId, path }) => {
-        this.#unfinished.closeUnused();
         for (const { browser } of [this.left, this.right]) {
           if (browser?.isWithin(sessionId, path)) browser.refreshQuietly();
         }
       },
       (copy) => {
         for (const panel of [this.left, this.right]) panel.offerToReconnectFor(copy);
-        const host = this.#unfinished.lostHostOf(copy);
-        if (host) store.dispatch(lostHostNotice(host.displayLabel));
       },
     );
-    this.#unfinished = new UnfinishedSessions((sessionId) => this.#isCopying(sessionId));
-    const services = { store, providers, transfers: this.transfers, unfinished: this.#unfinished };
+    const services = { store, providers, transfers: this.transfers };
     this.left = new SftpPanel(LEFT_PANEL, services);
     this.right = new SftpPanel(RIGHT_PANEL, services);
   }
@@ -61,32 +50,20 @@ export class FileManager {
     this.transfers.discardAll();
     this.left.show("localhost");
     this.right.show(null);
-    this.#unfinished.closeAll();
   }
 
   /** Uploads of edited files do not count: they are finished also without their window. */
   describeRunningWork(): string | undefined {
-    const running = transfersBetweenSessionsSelector(this.#store.getState()).filter((row) => !hasFailed(row));
-    const count = running.length + this.state.get().preparedCopies.length;
+    const rows = transfersBetweenSessionsSelector(this.#store.getState()).filter((row) => !hasFailed(row));
+    const count = rows.length + this.state.get().preparedCopies.length;
     if (count === 0) {
-      const isChanging = [this.left, this.right].some(({ browser }) => browser?.isChanging);
-      return isChanging || this.#unfinished.areChanging
+      return this.left.isChangingFiles || this.right.isChangingFiles
         ? "Files are still being changed or deleted. That ends with the window."
         : undefined;
     }
     return count === 1
       ? "A copy is still running. It ends with the window."
       : `${count} copies are still running. They end with the window.`;
-  }
-
-  /** Until a copy is prepared, nothing tells what it will use. */
-  #isCopying(sessionId: string): boolean {
-    const isUsedBy = ({ source, destination }: TransferRow) =>
-      [source.sessionId, destination.sessionId].includes(sessionId);
-    return (
-      this.state.get().preparedCopies.length > 0 ||
-      transferStreamsSelector(this.#store.getState()).some(isUsedBy)
-    );
   }
 
   refreshQuietly(): void {
@@ -144,6 +121,5 @@ export class FileManager {
         if (isConnectionLost(error)) this.#store.dispatch(notBegunNotice(path));
       });
     this.state.change({ preparedCopies: this.state.get().preparedCopies.filter((other) => other !== copy) });
-    this.#unfinished.closeUnused();
   }
 }

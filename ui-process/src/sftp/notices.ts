@@ -32,9 +32,9 @@ export const cutShortNotice = (names: string[], destinationPath: string) =>
 export const unfinishedChangeNotice = (hostName: string, { message }: Error) =>
   warning(`A change of files on "${hostName}" has failed. ${message}`);
 
-/** Answers a retry that cannot succeed yet. */
-export const lostHostNotice = (hostName: string) =>
+/** Answers a retry that cannot succeed: only a panel that still shows the host can reconnect it. */
+export const startAgainNotice = () =>
   warning(
-    `The connection to "${hostName}" was lost. Open that host in a panel, and then retry the copy.`,
+    "The connection of this copy was lost, and its panel has left the host. Start the copy again.",
     10_000,
   );

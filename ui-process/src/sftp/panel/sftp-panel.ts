@@ -9,12 +9,11 @@ import { hostByIdSelector } from "#shared/state/entity-selectors.ts";
 import type { StoreForUi } from "../../app/window/create-store-for-ui.ts";
 import { ViewState } from "../../base/events/view-state.ts";
 import type { ServiceProviders } from "../../services/service-providers.ts";
-import { unfinishedChangeNotice } from "../notices.ts";
+import { startAgainNotice, unfinishedChangeNotice } from "../notices.ts";
 import { FileOpener } from "../opened-files/file-opener.ts";
 import { RemoteEdits } from "../opened-files/remote-edits.ts";
 import type { Transfers } from "../transfers/transfers.ts";
 import { FolderBrowser } from "./folder-browser.ts";
-import type { UnfinishedSessions } from "./unfinished-sessions.ts";
 
 export const LEFT_PANEL = "sftp-container-left";
 export const RIGHT_PANEL = "sftp-container-right";
@@ -26,7 +25,6 @@ export interface PanelServices {
   store: StoreForUi["store"];
   providers: ServiceProviders;
   transfers: Transfers;
-  unfinished: UnfinishedSessions;
 }
 
 interface PanelState {
@@ -44,7 +42,7 @@ interface PanelState {
 /** A connection that is ready, but that the user can still cancel. */
 interface OpenedSession {
   browser: FolderBrowser;
-  forgetAbort: Dispose;
+  forgetAbort?: Dispose;
 }
 
 const initialState: PanelState = {
@@ -67,6 +65,10 @@ export class SftpPanel {
   readonly opener: FileOpener;
   #services: PanelServices;
   #isLost = false;
+  /** Sessions that the panel has left in the middle of a deletion or another change. */
+  #leftChanging = new Set<FileSession>();
+  /** The ids of sessions that the panel has left, and that have ended since. */
+  #leftEnded = new Set<string>();
 
   constructor(id: PanelId, services: PanelServices) {
     this.id = id;
@@ -77,6 +79,11 @@ export class SftpPanel {
 
   get browser(): FolderBrowser | null {
     return this.state.get().browser;
+  }
+
+  /** Also where it has been before. */
+  get isChangingFiles(): boolean {
+    return this.browser?.isChanging || this.#leftChanging.size > 0;
   }
 
   get hostName(): string {
@@ -90,9 +97,10 @@ export class SftpPanel {
 
   /** A copy that uses a lost connection cannot be retried before. The user may have dismissed the first offer. */
   offerToReconnectFor({ source, destination }: TransferDescription): void {
+    const ids = [source.sessionId, destination.sessionId];
+    if (ids.some((id) => this.#leftEnded.has(id))) this.#services.store.dispatch(startAgainNotice());
     const { browser, isConnecting } = this.state.get();
-    if (!this.#isLost || !browser || isConnecting) return;
-    if (![source.sessionId, destination.sessionId].includes(browser.session.sessionId)) return;
+    if (!this.#isLost || !browser || isConnecting || !ids.includes(browser.session.sessionId)) return;
     this.state.change({ connectionError: CONNECTION_LOST });
   }
 
@@ -101,7 +109,13 @@ export class SftpPanel {
   }
 
   async changeHost(host: PanelHost): Promise<void> {
-    if (await this.edits.confirmLeaving()) this.show(host);
+    const { host: former } = this.state.get();
+    const isSame = host instanceof Object && former instanceof Object && host.local_id === former.local_id;
+    if (this.#isLost && isSame) {
+      // The copies that have failed with the connection can then be retried.
+      this.state.change({ isPickingHost: false });
+      this.connect();
+    } else if (await this.edits.confirmLeaving()) this.show(host);
   }
 
   /** Leaves the current host without asking. Its connection stays open for what still goes on there. */
@@ -128,23 +142,13 @@ export class SftpPanel {
 
   /** The last step of the connection flow. */
   readonly openSession = async (connection: Connection): Promise<OpenedSession> => {
-    const { providers, unfinished } = this.#services;
-    const { getFiles, inProcess } = providers;
+    const { getFiles, inProcess } = this.#services.providers;
     const files = await getFiles();
-    // A lost session goes on, so that its failed copies can be retried.
-    const own = this.browser?.files === files ? this.browser.session : undefined;
-    const left = own && unfinished.isCopying(own) ? undefined : unfinished.take(connection.host, files);
-    const former = left?.session ?? own;
-    if (former) {
-      const giveBack = () => left && unfinished.leave(connection.host, left);
-      try {
-        await former.reconnect(connection, inProcess);
-        const browser = await this.#browse(files, former);
-        return { browser, forgetAbort: onAbortSignal(connection.signal, giveBack) };
-      } catch (error) {
-        giveBack();
-        throw error;
-      }
+    if (this.browser?.files === files) {
+      // The lost session goes on, so that its failed copies can be retried.
+      const { session } = this.browser;
+      await session.reconnect(connection, inProcess);
+      return { browser: await this.#browse(files, session) };
     }
     const session = await files.connect(connection, inProcess);
     const forgetAbort = onAbortSignal(connection.signal, () => session.close());
@@ -156,7 +160,7 @@ export class SftpPanel {
   };
 
   readonly connected = ({ browser, forgetAbort }: OpenedSession): void => {
-    forgetAbort();
+    forgetAbort?.();
     this.#adopt(browser);
   };
 
@@ -187,10 +191,9 @@ export class SftpPanel {
 
   #browse(files: FilesClient, session: FileSession): Promise<FolderBrowser> {
     const { hostName } = this;
-    const { store, unfinished } = this.#services;
     const onError = (error: Error, isChange = false) => {
       if (this.browser?.session === session) this.showError(error);
-      else if (isChange && unfinished.has(session)) store.dispatch(unfinishedChangeNotice(hostName, error));
+      else if (isChange) this.#services.store.dispatch(unfinishedChangeNotice(hostName, error));
     };
     return FolderBrowser.open({ files, session, onError }, this.browser?.state.get());
   }
@@ -207,9 +210,18 @@ export class SftpPanel {
     });
   }
 
+  /** The session ends with the last change and the last copy that use it. */
   #leaveSession(): void {
     const { host, browser } = this.state.get();
-    if (host && browser) this.#services.unfinished.leave(host, browser);
+    if (!browser) return;
+    const { session, changed } = browser;
+    this.#leftChanging.add(session);
+    void changed.then(() => {
+      this.#leftChanging.delete(session);
+      session.close();
+    });
+    // All sessions on this computer have one id, and none needs a connection.
+    if (host !== "localhost") void session.finished.then(() => this.#leftEnded.add(session.sessionId));
   }
 
   #lose(): void {
