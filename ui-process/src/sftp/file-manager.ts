@@ -61,9 +61,9 @@ export class FileManager {
         ? "Files are still being changed or deleted. That ends with the window."
         : undefined;
     }
-    return count === 1
-      ? "A copy is still running. It ends with the window."
-      : `${count} copies are still running. They end with the window.`;
+    const running =
+      count === 1 ? "A copy is still running. It ends" : `${count} copies are still running. They end`;
+    return `${running} with the window. A file that this would leave cut short is finished first; until then, Vellmar does not open again.`;
   }
 
   refreshQuietly(): void {
