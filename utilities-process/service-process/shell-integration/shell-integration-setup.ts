@@ -32,15 +32,14 @@ interface SetupOptions {
 const QUIET_MS = 1000;
 /** How much of the first output is kept for deciding whether it ends in a prompt. */
 const JUDGED_CHARACTERS = 100_000;
-const FIRST_OUTPUT_LIMIT_MS = 4000;
+/** How long a shell may at first be busy with start-up files, a startup snippet, or a user who types at once. */
+const FIRST_PAUSE_LIMIT_MS = 15_000;
 const RESPONSE_LIMIT_MS = 3000;
 /** No line is lost on the way to a local shell, so only a busy machine keeps it from answering. */
 const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
 /** On a slow line an answer takes some round trips; on a host whose folders hang, it never comes. */
 const ANSWER_LIMIT_MS = 5000;
-/** How long to wait for a pause of a user who types from the first prompt on. */
-const TYPING_PATIENCE_MS = 5000;
 /** How long output is held back so that the screen does not show what is typed, if all goes well. */
 const HIDDEN_TYPING_MS = 500;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
@@ -68,7 +67,7 @@ export async function setUpShellIntegration(options: SetupOptions): Promise<void
   onStatus({ type: "started" });
   const failure = await firstOutput;
   if (failure) return onStatus(failed(failure));
-  const end = promptSeenAt + TYPING_PATIENCE_MS;
+  const end = promptSeenAt + FIRST_PAUSE_LIMIT_MS;
   let since = promptSeenAt;
   const isUserPausing = () =>
     !typed.isLineOpen && typed.lastAt <= since && (typed.lastAt === 0 || isAtNewCommand(typed.lastLine));
@@ -173,7 +172,7 @@ export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegratio
       resolve(failure);
     };
     const judge = () => settle(endsInPrompt(text) ? null : "data timeout");
-    const limit = setTimeout(() => settle("data timeout"), FIRST_OUTPUT_LIMIT_MS);
+    const limit = setTimeout(() => settle("data timeout"), FIRST_PAUSE_LIMIT_MS);
     const stop = output.watch({
       next(piece) {
         text = (text + piece).slice(-JUDGED_CHARACTERS);

@@ -445,7 +445,7 @@ test("a prompt is awaited also when slow start-up files come between it and the 
     print("Welcome\r\n");
     t.mock.timers.tick(2500);
     if (prompt) print(prompt);
-    t.mock.timers.tick(1500);
+    t.mock.timers.tick(15_000);
     assert.equal(await outcome, failure);
   }
 });
