@@ -49,10 +49,7 @@ interface EmulatorCore {
   _themeService: { _onChangeColors: { fire(colors: unknown): void } };
   _selectionService: { readonly selectionStart: unknown; refresh(isMadeByMouse?: boolean): void };
   /** Unlike the public one, it hands out the numbers that the emulator itself will read. */
-  registerCsiHandler(
-    id: { prefix?: string; final: string },
-    handler: (sequence: Sequence) => boolean,
-  ): IDisposable;
+  registerCsiHandler(id: { final: string }, handler: (sequence: Sequence) => boolean): IDisposable;
   _syncTextArea(): void;
   _unprocessedDeadKey: boolean;
 }
@@ -235,21 +232,6 @@ export function surviveFailures(terminal: Terminal): void {
       return undefined;
     }
   };
-}
-
-/**
- * Erases the whole screen where a program asks to erase everything up to the last cell. The emulator would look for the
- * line below, fail if there is none, and show nothing that comes later.
- */
-export function eraseUpToLastCell(terminal: Terminal): void {
-  for (const prefix of [undefined, "?"]) {
-    coreOf(terminal).registerCsiHandler({ prefix, final: "J" }, ({ params }) => {
-      const { cursorX, cursorY } = terminal.buffer.active;
-      const isAtEnd = cursorY === terminal.rows - 1 && cursorX >= terminal.cols - 1;
-      if (params[0] === 1 && isAtEnd) params[0] = 2;
-      return false;
-    });
-  }
 }
 
 /**

@@ -96,29 +96,6 @@ test("no printed sequence occupies the window, however often it asks for a step"
   );
 });
 
-test("a terminal goes on after a program has erased its screen up to the last cell", options, async (t) => {
-  const { page } = await openTerminalPage(t);
-  const texts = await page.evaluate(async () => {
-    const terminal = await terminalPage.createTerminal("a", { place: "first" });
-    const texts: string[] = [];
-    for (const screen of ["", "\x1b[?1049h"]) {
-      for (const erase of ["\x1b[1J", "\x1b[?1J"]) {
-        const written = terminal.write(`\x1bc${screen}erased\x1b[999;999H${erase}\x1b[2;1Hnext`);
-        const isOver = await Promise.race([
-          written.then(() => true),
-          new Promise<boolean>((resolve) => setTimeout(resolve, 10_000, false)),
-        ]);
-        if (!isOver) return [...texts, "nothing more"];
-        const { active } = terminal.terminal.buffer;
-        const row = (index: number) => active.getLine(active.baseY + index)!.translateToString(true);
-        texts.push(`${row(0)}|${row(1)}`);
-      }
-    }
-    return texts;
-  });
-  assert.deepEqual(texts, Array(4).fill("|next"));
-});
-
 test("a terminal goes on after it has failed over a piece of its output", options, async (t) => {
   const { page } = await openTerminalPage(t);
   const rows = await page.evaluate(async () => {

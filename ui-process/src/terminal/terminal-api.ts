@@ -27,7 +27,6 @@ import { DrawingPace } from "./drawing-pace.ts";
 import {
   type CellSize,
   drawFrugally,
-  eraseUpToLastCell,
   fitAlternateScreen,
   forgetAltGr,
   forgetClearedSelections,
@@ -167,7 +166,6 @@ export class TerminalApi {
     setTerminalIsMac(this.terminal, platform === "mac");
     surviveFailures(this.terminal);
     limitRepetition(this.terminal);
-    eraseUpToLastCell(this.terminal);
     fitAlternateScreen(this.terminal);
     rememberLinks(this.terminal);
     this.initialOptions = { ...this.terminal.options };
