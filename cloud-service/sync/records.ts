@@ -103,7 +103,7 @@ export class Records {
     // After the service was put back, the device gets all records, but not once more the ids of those that were taken from it
     // before: it has removed them. One that it still has was given back to it since, in the state that the service has lost.
     const changedSince = mark?.is_put_back ? 0 : since;
-    // A record that was taken from the account and given back stands in both lists. Then it is there.
+    // A record that was taken from the account and given back stands in several of these lists. The last one counts.
     for (const rows of [
       this.#lost(reach, since),
       this.#leftOut(reach, push),

@@ -10,7 +10,10 @@ import type { StoredRow, SyncModel } from "./sync-model.ts";
 export interface PendingEdit {
   /** Goes up with the edit, so that the service and this device know it again after a lost answer. */
   readonly mark: string;
-  /** For a new record that other devices may send, too, or this one before: the mark by which the service makes it only once. */
+  /**
+   * For a new record that this device may have sent before under another mark, or that the user's other devices send, too:
+   * the mark that it has for all of them, so that the service makes it only once.
+   */
   readonly made_as?: string;
   /**
    * The record as the service last had it. What differs from that, the user has changed. Missing if the service has never
