@@ -27,19 +27,26 @@ import {
 } from "#testing/terminal-tabs.ts";
 
 /**
- * Types a line again and again, as fast as a quick typist, until `isOver`, and once more after that. No key waits for the
- * page to take the one before it: a busy page that stands still would make a pause of the user's.
+ * Types a line again and again, as fast as a quick typist, until `isOver`, and once more after that. Each key carries the
+ * time at which it was pressed, which is never long after the one before: a machine that stands still for a second must
+ * not make a pause of the user's.
  */
 async function typeUntil(page: Page, line: string, isOver: () => Promise<unknown>): Promise<number> {
+  const keyboard = await page.context().newCDPSession(page);
   let hasEnded = false;
   const ended = untilEqual(async () => Boolean(await isOver()), true).finally(() => {
     hasEnded = true;
   });
+  let pressedAt = Date.now();
   let count = 0;
   for (let isLast = false; !isLast; count++) {
     isLast = hasEnded;
-    for (const key of [...line, "Enter"]) {
-      void page.keyboard.press(key);
+    for (const text of `${line}\r`) {
+      pressedAt = Math.min(Date.now(), pressedAt + 500);
+      const key = text === "\r" ? { key: "Enter", windowsVirtualKeyCode: 13 } : { key: text };
+      const press = { ...key, timestamp: pressedAt / 1000 };
+      void keyboard.send("Input.dispatchKeyEvent", { type: "keyDown", text, ...press });
+      void keyboard.send("Input.dispatchKeyEvent", { type: "keyUp", ...press });
       await delay(60);
     }
   }
