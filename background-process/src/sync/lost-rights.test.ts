@@ -584,6 +584,7 @@ test("three users edit and move at random while roles change and answers are los
     await assertInStep(user);
     const fresh = await Teammate.signIn(t, service, user.email);
     assert.deepEqual(describeRecords(user.store), describeRecords(fresh.store));
-    assert.ok(user.store.getHosts().length > 0);
   }
+  // One of them may have lost every vault in which hosts are left.
+  assert.ok(users.some(({ store }) => store.getHosts().length > 0));
 });
