@@ -421,10 +421,7 @@ export class TerminalMediator {
     return this.#shellIntegrationStatus;
   }
 
-  /**
-   * Settles once the shell's integration has been set up, successfully or not. It is typed, too, and must not come
-   * between two lines of a script.
-   */
+  /** Settles once the shell's integration has been set up, successfully or not. */
   untilSetUp(): Promise<void> {
     return new Promise((resolve) => {
       const isOver = () => (this.#shellIntegrationStatus?.type ?? "started") !== "started";
