@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useSelector } from "react-redux";
 import type { Connection } from "#shared/connecting/connection.ts";
 import { COMPACT_FLOW_WIDTH } from "#shared/connecting/constants.ts";
@@ -75,6 +75,8 @@ const useStyles = defineStyles()({
 export interface FlowPanelProps {
   attempt: ConnectionAttempt;
   isTabActive: boolean;
+  /** The terminal under the panel has the keyboard, and holds what is typed. */
+  leavesKeyboard?: boolean;
   onClose: () => void;
   /** Where the user corrects the host after a failure. */
   hostEditing?: HostEditingPlace;
@@ -90,6 +92,7 @@ export interface FlowPanelProps {
 export function FlowPanel({
   attempt,
   isTabActive,
+  leavesKeyboard = false,
   onClose,
   hostEditing = "beside the flow",
   isHostAlwaysEditable = false,
@@ -131,11 +134,12 @@ export function FlowPanel({
     ? flow.steps.with(-1, { ...flow.steps.at(-1)!, name: finishStepIcon })
     : flow.steps;
   return (
-    <div {...(!isConnected && holdsKeyboard)} className={classes.cover}>
+    <div {...(!(isConnected || leavesKeyboard) && holdsKeyboard)} className={classes.cover}>
       <CompactFlowProvider value={contentWidth > 0 && contentWidth < COMPACT_FLOW_WIDTH}>
         <InsideEntityProvider value={connection.host}>
           <FlowFrame
             isTabActive={isTabActive}
+            leavesKeyboard={leavesKeyboard}
             stepKey={isPanelShown ? "log" : (question?.id ?? "")}
             isWaiting={!isPageShown && !isPanelShown}
             surprisedAt={surprisedAt}
@@ -228,6 +232,7 @@ function useIntegration(host: Host, { keyloomMode }: KeyloomConnectionContext): 
 
 interface FlowFrameProps {
   isTabActive: boolean;
+  leavesKeyboard: boolean;
   /** Changes with what is shown. */
   stepKey: string;
   /** Nothing is shown that could take a key. */
@@ -242,6 +247,7 @@ interface FlowFrameProps {
 /** Holds the keyboard focus while it is shown, so that typing does not reach the terminal underneath. */
 function FlowFrame({
   isTabActive,
+  leavesKeyboard,
   stepKey,
   isWaiting,
   surprisedAt,
@@ -253,7 +259,7 @@ function FlowFrame({
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     const { current } = frame;
-    if (!isTabActive || !current) return;
+    if (!isTabActive || leavesKeyboard || !current) return;
     const fields = [...current.querySelectorAll<HTMLElement>("input:enabled")];
     const field = fields.find((each) => each.checkVisibility());
     const isInUse = current.matches(":focus-within:not(:focus)");
@@ -263,8 +269,22 @@ function FlowFrame({
     if (surprisedAt !== undefined && current.contains(document.activeElement)) {
       interruptedKeys.begin(surprisedAt);
     }
-  }, [isTabActive, stepKey]);
+  }, [isTabActive, leavesKeyboard, stepKey]);
   useFlowKeys(isTabActive, ({ key }) => key === "Escape" && onEscape?.(), frame);
+  const escape = useEffectEvent(() => onEscape?.());
+  useEffect(() => {
+    if (!isTabActive || !leavesKeyboard) return;
+    // For the terminal that has the keyboard, these two would be keys like any other.
+    const takeKey = (event: globalThis.KeyboardEvent) => {
+      const isForFlow = event.key === "Escape" || event.key === "Tab";
+      if (!isForFlow || !(event.target as Element).matches(".xterm-helper-textarea")) return;
+      event.stopPropagation();
+      if (event.key === "Tab") frame.current?.focus();
+      else escape();
+    };
+    addEventListener("keydown", takeKey, { capture: true });
+    return () => removeEventListener("keydown", takeKey, { capture: true });
+  }, [isTabActive, leavesKeyboard]);
   // A line that is begun too early must not end in the next question, nor in the shell.
   const noteText = ({ nativeEvent, target, key }: KeyboardEvent) => {
     if (isWaiting && target === frame.current && key.length === 1) noteLostKey(nativeEvent);
@@ -277,6 +297,7 @@ function FlowFrame({
       className={classes.frame}
       onKeyDownCapture={ignoreHeldEnter}
       onKeyDown={noteText}
+      onMouseDown={(event) => leavesKeyboard && event.preventDefault()}
       onPointerDown={whenTargetIsSelf(onBackgroundClick)}
     >
       <FlowFrameContext value={frame}>{children}</FlowFrameContext>

@@ -19,6 +19,7 @@ export class CommandPrompt {
   /** A prompt has come, and the user has begun no line there. */
   readonly onFree = new Subject<void>();
   #isShown = false;
+  #isAsking = false;
   #isLineBegun = false;
   #hasAskedForMarks = false;
   #rest: ReturnType<typeof setTimeout> | undefined;
@@ -36,6 +37,11 @@ export class CommandPrompt {
   /** Whether one has come since a line was last entered. */
   get isShown(): boolean {
     return this.#isShown;
+  }
+
+  /** Whether something else waits there, such as the question of another login. */
+  get isAsking(): boolean {
+    return this.#isAsking;
   }
 
   /** Whether nothing of the user's stands in the line. A shell that reports its prompt also tells of erased text. */
@@ -75,6 +81,7 @@ export class CommandPrompt {
 
   #look(): void {
     clearTimeout(this.#rest);
+    this.#isAsking = false;
     if (this.#isShown) return;
     const { terminal } = this.#terminalApi;
     if (this.#hasAskedForMarks && terminal.modes.bracketedPasteMode) {
@@ -83,8 +90,10 @@ export class CommandPrompt {
     }
     this.#rest = setTimeout(() => {
       const { active } = terminal.buffer;
-      const line = active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX);
-      if (line && !endOfText.test(line.trimEnd())) this.#show();
+      const row = active.getLine(active.baseY + active.cursorY);
+      const line = row?.translateToString(false, 0, active.cursorX).trimEnd() ?? "";
+      if (line !== "" && !endOfText.test(line)) this.#show();
+      else this.#isAsking = line !== "" || active.type === "alternate";
     }, REST_MS);
   }
 

@@ -7,6 +7,7 @@ import { type ConnectionError, SESSION_ENDED } from "#shared/connecting/connecti
 import { onAbortSignal } from "#shared/connecting/on-abort-signal.ts";
 import { createSessionLogData, setupSessionLog } from "#shared/connecting/session-log-data.ts";
 import { showsConnectionFlow } from "#shared/connecting/shows-connection-flow.ts";
+import { StartupContextSnippet } from "#shared/connecting/startup-context-snippet.ts";
 import { hostForAllProcesses, withoutCredentials } from "#shared/connecting/without-credentials.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
 import type { Host } from "#shared/records/host.ts";
@@ -76,6 +77,8 @@ export class ConnectionController {
   /** When the latest session has opened, on the clock of `performance`. */
   #openedAt: number | undefined;
   #isReconnectedByItself = false;
+  /** The user has just asked for the connection in this window. */
+  readonly #isExpected: boolean;
   /** The attempt has needed the user since the last reconnect. */
   #hasAsked = false;
   readonly #store: ControllerInit["store"];
@@ -115,8 +118,10 @@ export class ConnectionController {
       onConnectionUpdate: this.#tellChange,
       onRejected: (reason) => this.#takeRejection(reason),
     });
-    if (connection.protocol !== "local" || connection.startupSnippet) mediator.dropTypedAhead();
+    this.#isExpected = isExpected !== false;
+    this.#holdTyping();
     this.#listeners
+      .add(this.attempt.state.subscribe(this.#holdTyping))
       .add(this.attempt.state.subscribe(this.#tellProgress))
       .add(store.subscribe(this.#followVault))
       .add(mediator.onShellReady.subscribe(() => this.#takeShell()))
@@ -265,7 +270,10 @@ export class ConnectionController {
     dispatch(preCreateHistory({ terminalId: id, connection: this.connection }));
     dispatch(establishTerminalConnection(id));
     this.attempt.succeed();
-    this.#runner.run(runStartupSnippet, this);
+    const startupSnippet = this.#runner.run(runStartupSnippet, this).toPromise();
+    // The folder and the command of a saved workspace can take long.
+    const isRestored = this.connection.startupSnippet instanceof StartupContextSnippet;
+    void this.mediator.heldTyping.typeBehind(isRestored ? undefined : startupSnippet);
   }
 
   /** An attempt has failed, or a running session has lost its connection. */
@@ -329,9 +337,9 @@ export class ConnectionController {
 
   /** Takes the keys that reach no session. One of them reconnects a terminal whose session has dropped. */
   #takeKey(event: KeyboardEvent): void {
-    const { id, isShellReady, isTypingAhead } = this.mediator;
+    const { id, isShellReady, heldTyping } = this.mediator;
     const { dispatch, getState } = this.#store;
-    if (isShellReady || isTypingAhead || event.type !== "keydown") return;
+    if (isShellReady || heldTyping.isHolding || event.type !== "keydown") return;
     noteKeyWithoutSession(event);
     const hasFailed = getTerminal(getState(), id)?.connectionProcess === "error";
     if (!this.wasEstablished || this.isCovered || !hasFailed || !isReconnectKey(event)) return;
@@ -339,6 +347,19 @@ export class ConnectionController {
     dispatch(reconnectTerminal({ terminalId: id, connectionOrigin: "Reconnect Hotkey" }));
     dispatch(removeTerminalFromReconnectQueue({ id }));
   }
+
+  /**
+   * Until the first session, the terminal holds what is typed while the connection only shows its progress. Over Telnet
+   * and serial lines, a session begins with a question.
+   */
+  readonly #holdTyping = (): void => {
+    if (this.wasEstablished || !this.#isExpected) return;
+    const { heldTyping } = this.mediator;
+    const { connection, flow, isShowLogs } = this.attempt.state.get();
+    const hasOwnLogin = ["local", "ssh", "mosh"].includes(connection.protocol ?? "");
+    if (hasOwnLogin && processOf(flow) === "connecting" && !isShowLogs) heldTyping.begin();
+    else heldTyping.drop();
+  };
 
   readonly #tellProgress = (): void => {
     const { flow } = this.attempt.state.get();

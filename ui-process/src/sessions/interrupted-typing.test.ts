@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import { answer, connectionFlow } from "#testing/connection-flow.ts";
+import { answer, connectionFlow, openHosts } from "#testing/connection-flow.ts";
 import { hostSearch, showHosts } from "#testing/hosts-screen.ts";
 import { card } from "#testing/lists.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -186,6 +186,32 @@ test(
     await openedToo;
     await pauseTyping(page);
     assert.equal(await runInTerminal(page, "whoami; ls"), guest.name);
+  },
+);
+
+test(
+  "a question gets nothing of what was typed while its host connected, nor does the shell behind it",
+  needsRoot("to make a user"),
+  async (t) => {
+    const page = await (await startProgram(t)).window(3);
+    await page.waitForFunction(() => storeForUi.store.getState().authorized);
+    const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const relay = await startTcpRelay(t, sshd.port);
+    await trustServer(page, { port: relay.port, hostKey: sshd.hostKey });
+    const { name, password } = makeTestUser(t);
+    const isHeldBack = relay.holdAfter(100);
+    await openHosts(page, await saveHostAt(page, "asks", relay.port, { username: name }));
+    await isHeldBack;
+    await untilTerminalHasFocus(page);
+    await page.keyboard.type("touch one\n");
+    relay.release();
+    const field = connectionFlow(page).getByLabel("Password:");
+    await typeUntil(page, "touch two", () => field.isVisible());
+    assert.equal(await field.inputValue(), "");
+    await pauseTyping(page);
+    await page.keyboard.type(`${password}\necho "<$(ls)>"\n`);
+    await untilTerminalSays(page, /\n<>\n/);
+    assert.doesNotMatch(sshd.log.join("\n"), /Failed password/);
   },
 );
 

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { Snippet } from "#shared/records/snippet.ts";
 import { answer, openHosts, saveRecord } from "#testing/connection-flow.ts";
@@ -7,7 +9,8 @@ import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host
 import { showSnippets } from "#testing/snippets.ts";
 import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
-import { untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
+import { temporaryFolder } from "#testing/temporary-folder.ts";
+import { untilConnected, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
 test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {
   const entered: string[] = [];
@@ -54,14 +57,21 @@ test("a snippet that is run on several hosts is not lost where the line drops be
 
 test("a startup snippet runs behind the line that the user has begun before the first prompt", async (t) => {
   const page = await (await startProgram(t)).window(3);
-  const { sshd, saveHost } = await startServerWithKey(t, page, ["ForceCommand sleep 1; exec bash"]);
+  const signal = join(temporaryFolder(t), "signal");
+  const { sshd, saveHost } = await startServerWithKey(t, page, [
+    `ForceCommand until [ -e ${signal} ]; do sleep 0.1; done; exec bash`,
+  ]);
   await trustServer(page, sshd);
   const snippet = new Snippet({ label: "Begin", script: "cd /usr\necho begun in $PWD" });
   await openHosts(
     page,
     await saveHost("web", { startup_snippet: await saveRecord<Snippet>(page, "SET_SNIPPET", snippet) }),
   );
+  await untilConnected(page);
   await untilTerminalHasFocus(page);
-  await page.keyboard.type("cd /var; echo typed in $PWD\n", { delay: 60 });
+  await page.keyboard.type("cd /var; echo typed in $PWD");
+  writeFileSync(signal, "");
+  await untilTerminalSays(page, /[$#] cd .*PWD/);
+  await page.keyboard.press("Enter");
   await untilTerminalSays(page, /\ntyped in \/var\n[\s\S]*\nbegun in \/usr\n/);
 });

@@ -18,6 +18,7 @@ import { earlyTyping } from "../terminal/early-typing.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { CommandPrompt } from "./command-prompt.ts";
+import { HeldTyping } from "./held-typing.ts";
 import { LinesForNextShell, splitByShell } from "./lines-for-next-shell.ts";
 import type { ShellBridge, ShellProvider } from "./terminal-sharing.ts";
 
@@ -69,6 +70,7 @@ export class TerminalMediator {
   readonly id: string;
   readonly terminalApi: TerminalApi;
   readonly prompt: CommandPrompt;
+  readonly heldTyping: HeldTyping;
   readonly linesForNextShell: LinesForNextShell;
   readonly multiplayerShellBridge: ShellBridge;
   readonly onShellReady = new Subject<[Shell, ShellInformation]>();
@@ -90,8 +92,6 @@ export class TerminalMediator {
   /** The session has ended, and its output stays readable. */
   #isRecorded = false;
   #shell: Shell | undefined;
-  /** What the user has typed before the first shell was there to take it. */
-  #typedAhead: string | undefined = "";
   #sessionInfo: ShellInformation | undefined;
   #shellIntegrationStatus: ShellIntegrationStatus | undefined;
   #wasSetUpLate = false;
@@ -112,6 +112,7 @@ export class TerminalMediator {
     this.id = id;
     this.terminalApi = terminalApi;
     this.prompt = new CommandPrompt(terminalApi);
+    this.heldTyping = new HeldTyping(terminalApi, this.prompt);
     this.linesForNextShell = new LinesForNextShell(
       this.prompt,
       terminalApi.shellIntegrationBridgeAddon,
@@ -123,13 +124,13 @@ export class TerminalMediator {
         ? multiplayerShellBridge.participantShellProvider
         : getShellProvider(connection);
     this.disposables
-      .add(terminalApi.onData.subscribe((text) => this.#takeInput(text)))
+      .add(terminalApi.onData.subscribe((text) => multiplayerShellBridge.processTerminalData(text)))
       .add(terminalApi.onTypedData.subscribe((keys) => this.#takeTyping(keys)))
       .add(terminalApi.onBinary.subscribe((bytes) => multiplayerShellBridge.processTerminalData(bytes)))
       .add(terminalApi.onResize.subscribe(() => this.#sendSize()))
       .add(
         terminalApi.onFocus.subscribe(() => {
-          const canTake = this.isShellReady || this.isTypingAhead;
+          const canTake = this.isShellReady || this.heldTyping.isHolding;
           earlyTyping.deliver(id, canTake ? (text) => terminalApi.type(text) : undefined);
         }),
       );
@@ -145,19 +146,6 @@ export class TerminalMediator {
 
   get currentConnection(): Connection | undefined {
     return this.#connection;
-  }
-
-  /** Whether the first shell will get what is typed now. */
-  get isTypingAhead(): boolean {
-    return this.#typedAhead !== undefined;
-  }
-
-  /**
-   * For a connection that may ask for something, such as a password: what is typed might be meant as the answer. A
-   * startup snippet would run with it.
-   */
-  dropTypedAhead(): void {
-    this.#typedAhead = undefined;
   }
 
   /** Opens a shell. What the connection reports goes through this mediator to its delegate. */
@@ -276,18 +264,7 @@ export class TerminalMediator {
       this.terminalApi.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
     }
     this.#sendSize();
-    const typedAhead = this.#typedAhead;
-    this.#typedAhead = undefined;
-    if (typedAhead) {
-      this.multiplayerShellBridge.processTerminalData(typedAhead);
-      this.prompt.takeInput(typedAhead);
-    }
     this.onShellReady.emit([shell, information]);
-  }
-
-  #takeInput(text: string): void {
-    if (this.#typedAhead === undefined) this.multiplayerShellBridge.processTerminalData(text);
-    else this.#typedAhead += text;
   }
 
   #takeTyping(keys: string): void {
@@ -333,7 +310,7 @@ export class TerminalMediator {
 
   cleanUpAfterDisconnect(): void {
     this.#connection = undefined;
-    this.#typedAhead = undefined;
+    this.heldTyping.drop();
     this.#isRecorded = false;
     this.prompt.reset();
     this.linesForNextShell.drop();

@@ -35,6 +35,10 @@ export function ConnectedTerminal({
     controller?.attempt.state.subscribe ?? neverChanges,
     () => controller?.isCovered ?? false,
   );
+  const isTypingHeld = useSyncExternalStore(
+    controller?.attempt.state.subscribe ?? neverChanges,
+    () => controller?.mediator.heldTyping.isHolding ?? false,
+  );
   const hasSession = useSelector(
     (state: RootState) => getTerminal(state, id)?.connectionProcess === "succeeded",
   );
@@ -54,6 +58,7 @@ export function ConnectedTerminal({
             scheme={scheme}
             onScreen={onScreen}
             isCovered={isCovered}
+            isTypingHeld={isTypingHeld}
             terminalIsActive={hasSession || !isDimmedWithoutSession}
           />
         )}
@@ -63,6 +68,7 @@ export function ConnectedTerminal({
           key={id}
           attempt={controller.attempt}
           isTabActive={onScreen}
+          leavesKeyboard={isTypingHeld}
           onClose={() => dispatch(closeTerminal(id))}
         />
       )}

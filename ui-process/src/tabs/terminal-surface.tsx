@@ -32,6 +32,8 @@ interface TerminalSurfaceProps {
   isFocused?: boolean;
   /** A connection flow lies over it. */
   isCovered: boolean;
+  /** It has the keyboard even so. */
+  isTypingHeld?: boolean;
   terminalIsActive?: boolean;
   isInSplitView?: boolean;
 }
@@ -51,6 +53,7 @@ export function TerminalSurface({
   onScreen,
   isFocused = true,
   isCovered,
+  isTypingHeld = false,
   terminalIsActive,
   isInSplitView = false,
 }: TerminalSurfaceProps) {
@@ -65,7 +68,7 @@ export function TerminalSurface({
   const hasAutocomplete = useSelector((state: RootState) =>
     selectIsAutocompleteEnabledForTerminal(state, terminalApi.id, connection.protocol),
   );
-  useTerminalAutoFocus(terminalApi, onScreen && isFocused && !isCovered);
+  useTerminalAutoFocus(terminalApi, onScreen && isFocused && (!isCovered || isTypingHeld), isCovered);
   return (
     <TerminalFloatingLayer id={terminalApi.id} className={classes.layer}>
       <TerminalView
@@ -92,8 +95,8 @@ export function TerminalSurface({
   );
 }
 
-/** Brings the keyboard to the terminal, and back after it was moved on the page or a panel beside it has closed. */
-function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean): void {
+/** Brings the keyboard to the terminal, and back after it was moved on the page or a panel over or beside it has closed. */
+function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean, isCovered: boolean): void {
   const runner = useWorkflows();
   useEffect(() => {
     if (!isWanted) return;
@@ -110,5 +113,5 @@ function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean): void
       listeners.add(listenToActions(runner, type, focus));
     }
     return () => listeners.dispose();
-  }, [terminalApi, isWanted, runner]);
+  }, [terminalApi, isWanted, isCovered, runner]);
 }

@@ -21,8 +21,8 @@ export class OutgoingData {
   readonly stream = new Subject<string>();
   /** The part that the user has typed or pasted. */
   readonly typed = new Subject<string>();
-  /** Predicate over everything that goes out; what it refuses is dropped. */
-  filter: ((text: string) => boolean) | undefined;
+  /** Gets all that is typed first. What it takes does not go out. */
+  holder: ((keys: string) => boolean) | undefined;
   #waiting: Item[] = [];
   #filled: Item | undefined;
 
@@ -54,9 +54,9 @@ export class OutgoingData {
   }
 
   #send({ text, isTyped }: Pick<Item, "text" | "isTyped">): void {
-    if (!text || this.filter?.(text) === false) return;
+    if (!text) return;
     // An input method delivers its text although its keys were kept from the page.
-    if (isTyped && interruptedKeys.isGoingOn()) return;
+    if (isTyped && (interruptedKeys.isGoingOn() || this.holder?.(text))) return;
     this.stream.emit(text);
     if (isTyped) this.typed.emit(text);
   }

@@ -392,6 +392,11 @@ export class TerminalApi {
     return this.flowControl.write(data);
   }
 
+  /** What this function takes of the user's typing is not sent. */
+  holdTyping(take: (keys: string) => boolean): void {
+    this.#outgoing.holder = take;
+  }
+
   /** Sends a text as if the user had typed it. */
   type(text: string): void {
     this.terminal.input(text);
