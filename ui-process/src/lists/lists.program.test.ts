@@ -3,7 +3,6 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { Host } from "#shared/records/host.ts";
 import { saveRecord } from "#testing/connection-flow.ts";
-import { panel } from "#testing/forms.ts";
 import { editRecord } from "#testing/host-forms.ts";
 import {
   card,
@@ -157,7 +156,7 @@ test("among 2,000 hosts", async (t) => {
     assert.equal(await shortening.evaluate(({ isEmptyAbove }) => isEmptyAbove), false);
   });
 
-  await t.test("a host stays in view when its form closes and the list gets another column", async () => {
+  await t.test("hosts stay in view when a form closes and the list gets another column", async () => {
     await chooseInHeader(page, "Change layout", "Grid");
     await search(page, "host-302.example");
     await editRecord(page, "Host 302");
@@ -167,7 +166,8 @@ test("among 2,000 hosts", async (t) => {
       return boxes[0]!.y === boxes[1]!.y;
     };
     await untilEqual(areInOneRow, false);
-    await panel(page).getByRole("button", { name: "close-form" }).click();
+    // In the list, this key also takes the selection away.
+    await grid(page).press("Escape");
     await untilEqual(areInOneRow, true);
   });
 

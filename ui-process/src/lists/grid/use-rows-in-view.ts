@@ -1,4 +1,4 @@
-import { type RefObject, useMemo, useRef } from "react";
+import { type RefObject, useLayoutEffect, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import { useForceUpdate } from "../../kit/hooks/small-hooks.ts";
 
@@ -6,6 +6,7 @@ const OVERSCAN_ROWS = 5;
 const BOTTOM_PADDING = 10;
 
 interface Rows {
+  readonly columns: number;
   readonly rows: number;
   rowHeight(row: number): number;
 }
@@ -26,6 +27,15 @@ export function useRowsInView(scroller: RefObject<HTMLElement | null>, height: n
   }, [layout]);
 
   const totalHeight = tops.at(-1)! + BOTTOM_PADDING;
+
+  // In more columns there are fewer rows. What is in view stays there, as when a form beside the grid closes.
+  const { columns } = layout;
+  const former = useRef({ columns, totalHeight });
+  if (columns !== former.current.columns) scrollTop.current *= totalHeight / former.current.totalHeight;
+  former.current = { columns, totalHeight };
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollTop = scrollTop.current;
+  }, [columns]);
 
   const rowAt = (y: number) => tops.findLastIndex((top) => top <= y);
   const findRange = () => {

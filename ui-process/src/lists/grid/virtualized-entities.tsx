@@ -147,11 +147,7 @@ export function VirtualizedEntitiesLayout<Entity extends ListedEntity>(
     height > 0 && forcedPath && lists.at(selection.cursor ?? -1)?.entityLocalPath === forcedPath;
   useLayoutEffect(() => {
     if (isForcedAtCursor) revealCursor();
-  }, [isForcedAtCursor, forcedPath]);
-  // In other columns, every entry stands in another row.
-  useLayoutEffect(() => {
-    if (height > 0) revealCursor();
-  }, [geometry.columns, layout]);
+  }, [isForcedAtCursor, forcedPath, geometry.columns, layout]);
 
   const selectedRecords = () => selection.selectedItems().filter(isRecord);
   const reportedCount = useRef(0);
