@@ -1,8 +1,11 @@
+import { join } from "node:path";
 import type { DesktopShell } from "#native/desktop-shell/desktop-shell.ts";
 import { settleAbandonedRequests } from "#shared/actions/settle-abandoned-requests.ts";
 import { appStarted } from "#shared/actions/windows.ts";
 import type { CollectedEnvironment } from "#shared/environment/environment.ts";
+import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
 import { findDeeplinkArgument } from "#shared/links/deeplink.ts";
+import { removeSentFiles } from "#shared/node/opened-file-origins.ts";
 import { keepRunning, watchCrashReportUser } from "#shared/workflow-errors.ts";
 import { handleCommands } from "./application/commands.ts";
 import { MainApplication } from "./application/main-application.ts";
@@ -16,7 +19,6 @@ import { startDiskSpaceGuard } from "./guards/start-disk-space-guard.ts";
 import { browserThemeSource, syncSystemTheme } from "./guards/system-theme.ts";
 import { registerLinks } from "./links/register-links.ts";
 import { showApplicationMenu } from "./menu/application-menu.ts";
-import { removeSentFiles } from "./opened-files/remove-opened-files.ts";
 import { reportUnsentFiles } from "./opened-files/report-unsent-files.ts";
 import { maybeStartAppUpdateManager } from "./updates/start-update-manager.ts";
 import { handlePageCrashes } from "./windows/page-crashes.ts";
@@ -50,7 +52,7 @@ export async function startApplication({ shell, environment, args }: StartFacts)
   startBackgroundProcess(app);
   app.nodeProcessOrchestrator.watchProcesses();
   app.nodeProcessOrchestrator.connectPages(shell.pages);
-  shell.beforeExit(async () => removeSentFiles(app));
+  shell.beforeExit(async () => removeSentFiles(join(userDataPath, OPENED_FILES_FOLDER)));
   shell.beforeExit(() => app.nodeProcessOrchestrator.closeAllProcesses());
   shell.beforeExit(() => app.nodeProcessOrchestrator.untilUploadsEnd());
   handleShellEvents(app);

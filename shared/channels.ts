@@ -28,8 +28,6 @@ export const LEAVE_CLIENTS_CHANNEL = "leave-clients";
 export const EXEC_ANALYTICS_CHANNEL = "exec-analytics";
 /** From a service host to the main process, again and again: a file is on its way that must not be cut short. */
 export const UPLOADING_CHANNEL = "uploading";
-/** From a service host to the main process: no panel sends the changes of an opened file any more. */
-export const OPENED_FILE_LEFT_CHANNEL = "opened-file-left";
 /** Main's module that keeps the crash reports of pages. */
 export const CRASH_REPORTS_MODULE = "crash-reports";
 /** Main's module through which all others reach the Mac's Secure Enclave. */

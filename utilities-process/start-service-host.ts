@@ -1,5 +1,5 @@
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
-import { OPENED_FILE_LEFT_CHANNEL, UPLOADING_CHANNEL, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
+import { UPLOADING_CHANNEL, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import { LocalStorage } from "#shared/device-settings/local-storage.ts";
 import { SecurityKeys } from "#shared/fido/security-keys.ts";
@@ -14,10 +14,7 @@ export function startServiceHost(main: Link): ServeClient {
   return createServiceHost({
     execAnalytics: new ExecAnalytics({ send: (channel, report) => main.emit(channel, report) }),
     securityKeys: new SecurityKeys(async () => connectIpcSocket(await processes.requestFidoProcess())),
-    editReports: {
-      uploading: () => main.emit(UPLOADING_CHANNEL),
-      left: (tempDirectoryPath) => main.emit(OPENED_FILE_LEFT_CHANNEL, tempDirectoryPath),
-    },
+    onUploading: () => main.emit(UPLOADING_CHANNEL),
     getKeepaliveInterval: () => Number(LocalStorage.getKeepAliveInterval()) || 0,
   });
 }

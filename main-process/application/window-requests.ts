@@ -15,7 +15,6 @@ import {
 } from "#shared/state/navigation.ts";
 import { getTerminal } from "#shared/state/terminals-selectors.ts";
 import { removeOpenedFilesAtLogout } from "../opened-files/remove-opened-files.ts";
-import { watchLeftFiles } from "../opened-files/watch-left-files.ts";
 import { signInByBrowser } from "../sign-in/sign-in-by-browser.ts";
 import { openFixedPage } from "../windows/open-fixed-page.ts";
 import type { MainApplication } from "./main-application.ts";
@@ -64,7 +63,6 @@ export const windowRequests: ((app: MainApplication) => Workflow)[] = [
 
   signInByBrowser,
   removeOpenedFilesAtLogout,
-  watchLeftFiles,
 
   function* leavePortals({ shell }) {
     yield* takeEvery(logout.success.type, function* () {

@@ -8,19 +8,13 @@ import type { Action } from "#shared/actions/create-action.ts";
 import type { WorkflowRunner } from "#shared/actions/requests.ts";
 import type { UtilityBootData } from "#shared/boot-data.ts";
 import type { UtilityProcesses } from "#shared/bridge-modules.ts";
-import {
-  EXEC_ANALYTICS_CHANNEL,
-  OPENED_FILE_LEFT_CHANNEL,
-  SECURE_ENCLAVE_MODULE,
-  UTILITY_PROCESSES_MODULE,
-} from "#shared/channels.ts";
+import { EXEC_ANALYTICS_CHANNEL, SECURE_ENCLAVE_MODULE, UTILITY_PROCESSES_MODULE } from "#shared/channels.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { APPSPACE, selectSocketRoot, socketPathOf } from "#shared/ipc-socket/socket-path.ts";
 import type { Link } from "#shared/link/link.ts";
 import { crashReporting } from "#shared/logger/logger.ts";
 import { handOverSocket } from "#shared/node/handed-over-socket.ts";
 import type { SettingsFile } from "#shared/node/settings-file.ts";
-import { openedFileLeft } from "../opened-files/watch-left-files.ts";
 import { processScript } from "../process-scripts.ts";
 import { secureEnclave } from "../secure-enclave/secure-enclave.ts";
 import { FidoProcessAllocator } from "./fido-process-allocator.ts";
@@ -123,7 +117,6 @@ export class NodeProcessOrchestrator {
     const process = new UtilityProcess(script, (link): UtilityBootData => {
       void this.serve(link);
       link.provide(SECURE_ENCLAVE_MODULE, secureEnclave);
-      link.on<string>(OPENED_FILE_LEFT_CHANNEL, (folder) => this.#services.dispatch(openedFileLeft(folder)));
       const deviceSettings = this.#services.settingsFile.share(link, false);
       return { deviceSettings, userId: crashReporting.user?.id ?? "" };
     });

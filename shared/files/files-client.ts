@@ -122,11 +122,6 @@ export class FilesClient {
     return this.#module.watchOpenedFile(file);
   }
 
-  /** The temporary copy stays, but its changes are reported no more. */
-  leaveOpenedFile(file: OpenedFile): Promise<void> {
-    return this.#module.leaveOpenedFile(file);
-  }
-
   /** Removes the temporary copy, also with unsent changes. */
   discardOpenedFile(file: OpenedFile): Promise<void> {
     return this.#module.discardOpenedFile(file);

@@ -99,8 +99,6 @@ export interface FilesModule {
 
   /** Takes over a file that was opened by a service host which has died. */
   watchOpenedFile(file: OpenedFile): void;
-  /** The panel has left the file's host. The temporary copy stays, since an application may have it open. */
-  leaveOpenedFile(file: OpenedFile): void;
   discardOpenedFile(file: OpenedFile): Promise<void>;
 }
 

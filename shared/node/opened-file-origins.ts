@@ -19,22 +19,20 @@ interface OpenedFileOrigin {
   remoteMode: number;
   /** The version of the temporary copy that the host has. */
   sentVersion: string | undefined;
-  /** The unsent files in its folder that the user has been told of. */
+  /** Holds the file's name once the user has been told that it is unsent. */
   reported?: string[];
 }
 
 interface OpenedFileOnDisk {
   tempDirectoryPath: string;
   origin: OpenedFileOrigin;
-  /** The names of the edited file, if its host does not have the last changes, and of what was saved beside it. */
-  unsent: string[];
+  /** The host does not have its last changes. */
+  isUnsent: boolean;
+  /** Its folder holds something else, such as a copy in another format or what an editor has left. */
+  hasOthersBeside: boolean;
 }
 
 const EXTENSION = ".json";
-
-/** The backups and locks of editors, and what systems add to a folder. Other hidden files can be the user's. */
-const RESIDUE =
-  /^[~#]|^\.([#~_!]|DS_Store$|directory$|fuse_hidden|goutputstream-|idea$|nfs[\da-f]{16}|.+[.-]sw[a-px]$)|~$|\.(bak|lock|orig|swp|tmp)$/i;
 
 /** SFTP tells times in whole seconds. */
 export const remoteVersionOf = (attrs: FileAttributes | undefined): string =>
@@ -66,71 +64,50 @@ export function saveOrigin(tempDirectoryPath: string, origin: OpenedFileOrigin):
   }
 }
 
-export function forgetOrigin(tempDirectoryPath: string): void {
-  try {
-    rmSync(tempDirectoryPath + EXTENSION, { force: true });
-  } catch {}
+/** Whatever else is in its folder stays until the log-out, such as a copy in another format. */
+export function removeOpenedFile(tempDirectoryPath: string, filename: string): void {
+  removeFile(tempDirectoryPath, filename);
+  removeIfUnused(tempDirectoryPath);
 }
 
 /**
- * Leaves what the user has saved beside the file, such as a copy in another format. On Windows an application can hold
- * the file, which then goes at a later exit or log-out. A file that may come back leaves its empty folder and its origin.
+ * Removes the files that their hosts have. Called when the program ends: an application may still have one open, and save
+ * it later, so its folder and its origin stay until the next end.
  */
-export function removeOpenedFile(tempDirectoryPath: string, { mayComeBack = false } = {}): void {
-  const origin = readOrigin(tempDirectoryPath);
-  try {
-    if (origin && findSavedBeside(tempDirectoryPath, origin).length > 0) {
-      rmSync(join(tempDirectoryPath, origin.filename), { force: true });
-    } else if (mayComeBack) {
-      for (const { name } of readEntries(tempDirectoryPath))
-        rmSync(join(tempDirectoryPath, name), { recursive: true, force: true });
-    } else {
-      rmSync(tempDirectoryPath, { recursive: true, force: true });
-      forgetOrigin(tempDirectoryPath);
-    }
-  } catch {}
+export function removeSentFiles(openedFilesFolder: string): void {
+  for (const name of readNames(openedFilesFolder)) removeIfUnused(join(openedFilesFolder, name));
+  for (const { tempDirectoryPath, origin, isUnsent } of findOpenedFiles(openedFilesFolder))
+    if (!isUnsent) removeFile(tempDirectoryPath, origin.filename);
 }
 
-/** Finds the files that exist only here: those whose last changes have not reached their hosts, and what was saved beside. */
-export const findUnsentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
-  findOpenedFiles(openedFilesFolder).filter(({ unsent }) => unsent.length > 0);
-
-/** Finds the opened files that have no unsent changes. */
-export const findSentFiles = (openedFilesFolder: string): OpenedFileOnDisk[] =>
-  findOpenedFiles(openedFilesFolder).filter(({ origin, unsent }) => !unsent.includes(origin.filename));
-
-/**
- * Removes the files that their hosts have, and what a crash has left of those that were never fetched whole. Called while
- * nothing fetches or sends any. An application may still have a file open, and save it when the program has ended.
- */
-export function removeObsoleteFiles(openedFilesFolder: string): void {
-  for (const { tempDirectoryPath } of findSentFiles(openedFilesFolder))
-    removeOpenedFile(tempDirectoryPath, { mayComeBack: true });
-  for (const entry of readEntries(openedFilesFolder)) {
-    const path = join(openedFilesFolder, entry.name);
-    if (entry.isDirectory() && !readOrigin(path) && readdirSync(path).every(isTemporaryName))
-      removeOpenedFile(path);
-  }
-}
-
-const readEntries = (folder: string) =>
-  existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
-
-function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
-  const names = readEntries(openedFilesFolder).map(({ name }) => name);
-  return names.flatMap((name) => {
-    if (!name.endsWith(EXTENSION)) return [];
-    const tempDirectoryPath = join(openedFilesFolder, name.slice(0, -EXTENSION.length));
+export function findOpenedFiles(openedFilesFolder: string): OpenedFileOnDisk[] {
+  return readNames(openedFilesFolder).flatMap((name) => {
+    const tempDirectoryPath = join(openedFilesFolder, name);
     const origin = readOrigin(tempDirectoryPath);
     if (!origin) return [];
     const version = localVersionOf(join(tempDirectoryPath, origin.filename));
-    const isChanged = version !== undefined && version !== origin.sentVersion;
-    const unsent = [...(isChanged ? [origin.filename] : []), ...findSavedBeside(tempDirectoryPath, origin)];
-    return [{ tempDirectoryPath, origin, unsent }];
+    const isUnsent = version !== undefined && version !== origin.sentVersion;
+    const hasOthersBeside = readNames(tempDirectoryPath).some((name) => name !== origin.filename);
+    return [{ tempDirectoryPath, origin, isUnsent, hasOthersBeside }];
   });
 }
 
-const findSavedBeside = (tempDirectoryPath: string, { filename }: OpenedFileOrigin): string[] =>
-  readEntries(tempDirectoryPath)
-    .map(({ name }) => name)
-    .filter((name) => name !== filename && !isTemporaryName(name) && !RESIDUE.test(name));
+const readNames = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
+
+function removeFile(tempDirectoryPath: string, filename: string): void {
+  try {
+    // The name that a hostile server has given its file could lead to another folder.
+    if (readdirSync(tempDirectoryPath).includes(filename)) rmSync(join(tempDirectoryPath, filename));
+  } catch {
+    // On Windows, an application can hold the file, which then stays.
+  }
+}
+
+function removeIfUnused(tempDirectoryPath: string): void {
+  try {
+    // What was cut off while it was fetched is of no use.
+    if (!readdirSync(tempDirectoryPath).every(isTemporaryName)) return;
+    rmSync(tempDirectoryPath, { recursive: true, force: true });
+    rmSync(tempDirectoryPath + EXTENSION, { force: true });
+  } catch {}
+}

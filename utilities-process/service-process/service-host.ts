@@ -1,6 +1,5 @@
 import type { ExecAnalytics } from "#shared/connecting/exec-analytics.ts";
 import type { Link } from "#shared/link/link.ts";
-import type { EditReports } from "./files/files-server.ts";
 import { ServiceProcessProvider } from "./service-process-provider.ts";
 import { ServiceProcessServer } from "./service-process-server.ts";
 import { SessionLogRegistry } from "./session-log/session-log-registry.ts";
@@ -12,10 +11,11 @@ export function createServiceHost(services: {
   execAnalytics: ExecAnalytics;
   securityKeys: SecurityKeySigner;
   getKeepaliveInterval(): number;
-  editReports: EditReports;
+  /** Called again and again while a file is on its way that must not be cut short. */
+  onUploading(): void;
 }): (client: Link) => Promise<void> {
   const sessionLogs = new SessionLogRegistry();
   const ssh = new SshServiceProvider({ services, sessionLogs });
   const provider = new ServiceProcessProvider(ssh, sessionLogs);
-  return (client) => new ServiceProcessServer(client, provider, services.editReports).listen();
+  return (client) => new ServiceProcessServer(client, provider, services.onUploading).listen();
 }

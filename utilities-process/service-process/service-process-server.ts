@@ -17,7 +17,7 @@ import {
   MESSAGE_EVENT,
 } from "#shared/service-protocol/messages.ts";
 import { reviveRecords } from "#shared/service-protocol/revive-records.ts";
-import { type EditReports, FilesServer } from "./files/files-server.ts";
+import { FilesServer } from "./files/files-server.ts";
 import { listLocalFolder } from "./list-local-folder.ts";
 import { listSerialPorts } from "./list-serial-ports.ts";
 import { PacedOutput } from "./paced-output.ts";
@@ -46,10 +46,10 @@ export class ServiceProcessServer {
   #callbacks = new CallbackRegistry<Answer>();
   #running = new Set<Promise<void>>();
 
-  constructor(link: Link, provider: ServiceProcessProvider, editReports: EditReports) {
+  constructor(link: Link, provider: ServiceProcessProvider, onUploading: () => void) {
     this.#link = link;
     this.#provider = provider;
-    this.#files = new FilesServer(link, editReports);
+    this.#files = new FilesServer(link, onUploading);
   }
 
   /** Resolves when the client has gone and all its requests have ended. */

@@ -6,7 +6,7 @@ import { ACCOUNT_RESET } from "#shared/cloud/operations.ts";
 import { getEnvironment } from "#shared/environment/environment.ts";
 import { failureOf, hasStatus, refusalOf } from "#shared/failure.ts";
 import { OPENED_FILES_FOLDER } from "#shared/files/files-module.ts";
-import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
+import { findOpenedFiles } from "#shared/node/opened-file-origins.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import { attemptAsync, type Result } from "#shared/result.ts";
 import { upsertHistoryEntities } from "#shared/state/entities.ts";
@@ -107,7 +107,9 @@ function countUnsent({ store, settings }: ApiFacade, isAccountGone = false): Uns
   const recordings = store.historyRepository.countUnsentLogs();
   // The log-out erases them, too. Their panels can still send them, but those of an earlier run are only in that folder.
   const openedFiles = join(getEnvironment().userDataPath, OPENED_FILES_FOLDER);
-  const edits = findUnsentFiles(openedFiles).flatMap(({ unsent }) => unsent).length;
+  const edits = findOpenedFiles(openedFiles).filter(
+    ({ isUnsent, hasOthersBeside }) => isUnsent || hasOthersBeside,
+  ).length;
   const others = named.length + logins > 0 ? 0 : store.syncApiService.countUnsent(options);
   return [
     ...named,

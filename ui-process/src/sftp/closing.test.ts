@@ -1,19 +1,9 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import {
-  existsSync,
-  globSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  truncateSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { globSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { test } from "node:test";
 import { scheduler } from "node:timers/promises";
-import { temporaryName } from "#shared/temporary-name.ts";
-import { writeTree } from "#testing/file-trees.ts";
 import { startProgram } from "#testing/program.ts";
 import { installEditor, startOnSftpScreen } from "./test-screen.ts";
 
@@ -73,21 +63,15 @@ test("the program closes while files are on their way", async (t) => {
   await t.test(
     "an edited file still reaches its host, and one that cannot is named at the next start",
     async () => {
-      const folder = await showNewFolder(right, {
-        sent: TEXT,
-        stuck: TEXT,
-        reopened: "",
-        open: "",
-        closed: "",
-      });
+      const folder = await showNewFolder(right, { sent: TEXT, stuck: TEXT, "saved late": "", open: "" });
       const item = (name: string) => changed.getByRole("listitem").filter({ hasText: name });
       const copyOf = (name: string) => globSync(join(program.userDataPath, "temp/*", name))[0]!;
-      for (const name of ["reopened", "open", "closed"]) {
+      for (const name of ["saved late", "open"]) {
         await right.row(name).dblclick();
         await item(name).getByRole("button", { name: "UPLOAD" }).click();
         await changed.waitFor({ state: "detached" });
       }
-      const [reopened, open, closed] = ["reopened", "open", "closed"].map(copyOf);
+      const [savedLate, open] = [copyOf("saved late"), copyOf("open")];
       for (const name of ["sent", "stuck"]) {
         await right.row(name).dblclick();
         await changed.getByText(name).waitFor();
@@ -95,11 +79,6 @@ test("the program closes while files are on their way", async (t) => {
       const held = relay.holdAfter(1_000_000);
       await item("sent").getByRole("button", { name: "UPLOAD" }).click();
       await held;
-      // As a crash leaves a file that is being fetched.
-      const opened = join(program.userDataPath, "temp");
-      const [copy] = globSync(join(opened, "*/sent"));
-      writeTree(dirname(copy!), { "sent.odt": "in another format", ".~lock.sent#": "" });
-      writeTree(opened, { [`opened-cut/${temporaryName()}`]: "a part" });
       const ended = once(program.process, "exit");
       const pageClosed = page.waitForEvent("close");
       await quitByMenu();
@@ -111,32 +90,20 @@ test("the program closes while files are on their way", async (t) => {
       await ended;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);
       const copies = globSync("temp/*/*", { cwd: program.userDataPath });
-      assert.deepEqual(copies.map((path) => basename(path)).sort(), ["sent.odt", "stuck"]);
-      assert.ok(!existsSync(join(opened, "opened-cut")));
+      assert.deepEqual(copies.map((path) => basename(path)).sort(), ["stuck"]);
 
       // Applications have outlived the program, and save what they have open.
-      writeFileSync(reopened!, "after the end");
-      for (const isFirst of [true, false]) {
+      writeFileSync(savedLate, "after the end");
+      for (const names of [["stuck", "saved late"], ["open"]]) {
         const next = await startProgram(t, { env, userDataPath: program.userDataPath });
         const window = await next.window(3);
         const notice = window.getByRole("dialog", { name: "Changes were not sent" });
-        const names = isFirst ? ["stuck", "reopened"] : ["sent", "open"];
-        for (const name of names)
-          await notice.getByText(new RegExp(`^${name} \\(relayed: .*/${name}\\)$`, "m")).waitFor();
-        const beside = notice.getByText("sent.odt (saved beside sent of relayed)");
-        assert.equal(await beside.count(), isFirst ? 1 : 0);
-        assert.equal(await notice.getByText(isFirst ? "sent (" : "stuck (").count(), 0);
+        await notice.waitFor();
+        const named = (await notice.innerText()).matchAll(/^(.+) \(relayed: .*\/\1\)$/gm);
+        assert.deepEqual([...named].map(([, name]) => name).sort(), names.sort());
         await notice.getByRole("button", { name: "OK" }).click();
         await notice.waitFor({ state: "detached" });
-        if (isFirst) {
-          const hasOrigin = (path?: string) => existsSync(`${dirname(path!)}.json`);
-          assert.deepEqual([reopened, open, closed].map(hasOrigin), [true, false, false]);
-          for (const [name, path] of Object.entries({ sent: copy, open })) {
-            writeFileSync(`${path}.new`, "late");
-            renameSync(`${path}.new`, path!);
-            await window.getByText(`"${name}" has been saved, but`).waitFor();
-          }
-        }
+        writeFileSync(open, "in the next run");
         await next.quit();
       }
     },

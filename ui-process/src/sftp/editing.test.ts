@@ -319,15 +319,19 @@ test("a user edits remote files in local applications", async (t) => {
   });
 
   await t.test("a log-out names unsent edits, and only empties the panel once it removes them", async () => {
-    await showNewFolder(right, { unsent: "" });
+    await showNewFolder(right, { table: "", unsent: "" });
+    const table = await openAndSave("table");
+    await right.button("UPLOAD").click();
+    await untilNothingIsChanged();
+    writeFileSync(`${table}.odt`, "in another format");
     const copy = await openAndSave("unsent");
     await requestInPage(page, "EMAIL_SIGN_UP", { email: "ada@example.com", password: "a long password" });
     const outcome = await requestInPage(page, "LOGOUT");
     assert.ok("failure" in outcome);
     const [unsent] = (outcome.failure as LogoutFailure).unsent!;
-    // With the one that was saved after its panel had left the host.
+    // With the one that was saved after its panel had left the host, and the one that was saved beside.
     const place = join(program.userDataPath, "temp");
-    assert.deepEqual([unsent?.count, unsent?.plural], [2, `edited files of hosts in "${place}"`]);
+    assert.deepEqual([unsent?.count, unsent?.plural], [3, `edited files of hosts in "${place}"`]);
     await openSftpScreen(page);
     await right.button("UPLOAD").click();
     await untilNothingIsChanged();

@@ -28,6 +28,16 @@ export const cutShortNotice = (names: string[], destinationPath: string) =>
     `The copy to "${destinationPath}" was given up halfway. It may have left only a part of ${names.map((name) => `"${name}"`).join(", ")}.`,
   );
 
+/** Tells that an application has saved a remote file that it still had open. */
+export const notSentNotice = (filename: string, hostName: string, tempDirectoryPath: string) =>
+  addLocalSnackNotification({
+    id: crypto.randomUUID(),
+    createdAt: new Date(),
+    variant: "alert",
+    title: "Changes were not sent",
+    message: `"${filename}" has been saved, but its panel has left ${hostName}. The changes are only in "${tempDirectoryPath}".`,
+  });
+
 /** Tells that a rename, a deletion or the like has failed on a host that no panel shows any more. */
 export const unfinishedChangeNotice = (hostName: string, { message }: Error) =>
   warning(`A change of files on "${hostName}" has failed. ${message}`);

@@ -28,14 +28,6 @@ import type { TransferStream } from "./transfers/transfer-stream.ts";
 /** What a copy has not removed by then stays. */
 const END_LIMIT_MS = 10_000;
 
-/** What the main process has to know of files that can outlast their window. */
-export interface EditReports {
-  /** Called again and again while an edited file is on its way to its host, or any file is written in place. */
-  uploading(): void;
-  /** No panel sends the changes of the opened file in this temporary folder any more. */
-  left(tempDirectoryPath: string): void;
-}
-
 /** Holds the file sessions, copies and opened files of one window, which knows them by their ids. */
 export class FilesServer {
   #link: Link;
@@ -49,15 +41,13 @@ export class FilesServer {
   #work = new Map<string, AbortController>();
   #isClosed = false;
   #uploads = new WeakSet<TransferStream>();
-  #reports: EditReports;
+  #onUploading: () => void;
 
-  constructor(link: Link, reports: EditReports) {
+  /** `onUploading` is called again and again while an edited file is on its way to its host, or any is written in place. */
+  constructor(link: Link, onUploading: () => void) {
     this.#link = link;
-    this.#reports = reports;
-    this.#openedFiles = new OpenedFiles({
-      onChange: (change) => link.emit(OPENED_FILE_CHANGED_EVENT, change),
-      onLeft: reports.left,
-    });
+    this.#onUploading = onUploading;
+    this.#openedFiles = new OpenedFiles((change) => link.emit(OPENED_FILE_CHANGED_EVENT, change));
     link.provide(FILES_MODULE, this.#module);
   }
 
@@ -133,7 +123,7 @@ export class FilesServer {
       return (await this.#addTransfer(id, [destination], async () => {
         const stream = await this.#openedFiles.createUpload(file, destination, this.#asker(id));
         this.#uploads.add(stream);
-        stream.onMoved(this.#reports.uploading);
+        stream.onMoved(this.#onUploading);
         return stream;
       }))!;
     },
@@ -146,7 +136,6 @@ export class FilesServer {
     },
 
     watchOpenedFile: (file) => void this.#openedFiles.watch(file),
-    leaveOpenedFile: (file) => this.#openedFiles.leave(file),
     discardOpenedFile: (file) => this.#openedFiles.discard(file),
   };
 
@@ -217,7 +206,7 @@ export class FilesServer {
       this.#link.emit(TRANSFER_EVENT, { id, event } satisfies TransferMessage);
       if (event.type === "end" || event.type === "close") this.#transfers.delete(id);
     });
-    stream.onOverwriting(this.#reports.uploading);
+    stream.onOverwriting(this.#onUploading);
     // What a closed copy has left is removed over the same connection, but a silent server may never let that end.
     void stream.settled.then(finishTransfer);
     this.#transfers.set(id, stream);

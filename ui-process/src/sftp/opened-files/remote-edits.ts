@@ -1,10 +1,11 @@
 import type { Dispose } from "#shared/dispose.ts";
 import { UserCancelDialogueError } from "#shared/errors.ts";
 import type { FilesClient } from "#shared/files/files-client.ts";
-import type { OpenedFile } from "#shared/files/files-module.ts";
+import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferEvent } from "#shared/files/transfer.ts";
 import type { TransferHandle } from "#shared/files/transfer-handle.ts";
 import { logger } from "#shared/logger/logger.ts";
+import { notSentNotice } from "../notices.ts";
 import type { PanelServices, SftpPanel } from "../panel/sftp-panel.ts";
 import {
   changedFilesOfPanelSelector,
@@ -49,6 +50,8 @@ export class RemoteEdits {
   #panel: SftpPanel;
   #services: PanelServices;
   #copies = new Map<string, TemporaryCopy>();
+  /** The hosts of files that were open when the panel left, and that nobody sends any more. */
+  #leftHosts = new Map<string, string>();
   #downloads = new Set<TransferHandle>();
   #watching: { files: FilesClient; stop: Dispose } | undefined;
 
@@ -135,8 +138,7 @@ export class RemoteEdits {
   /** The panel leaves its host. The copies stay on disk: an application may have them open. */
   release(): void {
     for (const handle of this.#downloads) void handle.close();
-    const files = [...this.#copies.values()].map(({ file }) => file);
-    if (files.length > 0) void this.#leave(files);
+    for (const path of this.#copies.keys()) this.#leftHosts.set(path, this.#panel.hostName);
     this.#copies.clear();
     this.#services.store.dispatch(removeAllChangedFiles(this.#panel.id));
   }
@@ -175,14 +177,22 @@ export class RemoteEdits {
   #watchThrough(files: FilesClient): void {
     if (this.#watching?.files === files) return;
     this.#watching?.stop();
-    const stop = files.onOpenedFileChanged((change) => {
-      const folder = this.#copies.get(change.tempDirectoryPath)?.remotePath;
-      if (folder === undefined) return;
-      this.#services.store.dispatch(setChangedFile({ ...change, folder, sftpContainerId: this.#panel.id }));
-    });
-    this.#watching = { files, stop };
+    this.#watching = { files, stop: files.onOpenedFileChanged((change) => this.#reportSave(change)) };
     // Without waiting for the panel to reconnect, since a save made meanwhile would go unnoticed.
     void files.closed.then(() => this.#watchAgain());
+  }
+
+  #reportSave(change: ChangedOpenedFile): void {
+    const { tempDirectoryPath, file } = change;
+    const { dispatch } = this.#services.store;
+    const copy = this.#copies.get(tempDirectoryPath);
+    if (copy)
+      dispatch(setChangedFile({ ...change, folder: copy.remotePath, sftpContainerId: this.#panel.id }));
+    const leftHost = this.#leftHosts.get(tempDirectoryPath);
+    if (leftHost === undefined) return;
+    dispatch(notSentNotice(file.filename, leftHost, tempDirectoryPath));
+    // By then the user knows where the file is.
+    this.#leftHosts.delete(tempDirectoryPath);
   }
 
   async #watchAgain(): Promise<void> {
@@ -199,13 +209,6 @@ export class RemoteEdits {
   #changedFolders(): string[] {
     const changed = changedFilesOfPanelSelector(this.#services.store.getState(), this.#panel.id);
     return changed.map(({ tempDirectoryPath }) => tempDirectoryPath);
-  }
-
-  async #leave(files: OpenedFile[]): Promise<void> {
-    await this.#services.providers
-      .getFiles()
-      .then((client) => Promise.all(files.map((file) => client.leaveOpenedFile(file))))
-      .catch((error) => logger.exception("Opened files are no longer watched", error));
   }
 
   /** A copy that cannot be removed now goes at the next log-out. */

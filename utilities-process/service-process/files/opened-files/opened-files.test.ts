@@ -20,7 +20,7 @@ import { test } from "node:test";
 import { SftpUserError } from "#shared/files/errors.ts";
 import type { ChangedOpenedFile, OpenedFile } from "#shared/files/files-module.ts";
 import type { TransferBehavior } from "#shared/files/transfer.ts";
-import { findUnsentFiles } from "#shared/node/opened-file-origins.ts";
+import { findOpenedFiles } from "#shared/node/opened-file-origins.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { readTree, writeTree } from "#testing/file-trees.ts";
 import { needsMounts } from "#testing/needs-mounts.ts";
@@ -269,10 +269,7 @@ test("a host's script is marked as a download on Windows, which then asks before
     ["linux", script],
   ] as const) {
     useTestEnvironment(t, { platform });
-    const openedFiles = new OpenedFiles({
-      onChange: () => assert.fail("Nobody has changed the file"),
-      onLeft: () => {},
-    });
+    const openedFiles = new OpenedFiles(() => assert.fail("Nobody has changed the file"));
     const download = await openedFiles.createDownload(host, "deploy.cmd", "the host");
     assert.deepEqual(await run(download), []);
     assert.deepEqual(readTree(download.destination.currentPath), expected);
@@ -308,7 +305,7 @@ test(
     save("newest");
     assert.deepEqual(await run(transfer), []);
     assert.equal(readFileSync(place, "utf8"), "newest");
-    assert.deepEqual(findUnsentFiles(dirname(file.tempDirectoryPath)), []);
+    assert.equal(findOpenedFiles(dirname(file.tempDirectoryPath))[0]!.isUnsent, false);
 
     // Saved in the same second, both files can look the same.
     save("latest");

@@ -21,20 +21,11 @@ const ONLY_THE_USER = 0o600;
 /** The remote files that a window has open in local applications: down, watched, and up again. */
 export class OpenedFiles {
   #onChange: (change: ChangedOpenedFile) => void;
-  #onLeft: (tempDirectoryPath: string) => void;
   /** By temporary folder. */
   #watchers = new Map<string, OpenedFileWatcher>();
 
-  /** `onLeft` is called for each file that is not watched here any more, but stays on disk. */
-  constructor({
-    onChange,
-    onLeft,
-  }: {
-    onChange: (change: ChangedOpenedFile) => void;
-    onLeft: (tempDirectoryPath: string) => void;
-  }) {
+  constructor(onChange: (change: ChangedOpenedFile) => void) {
     this.#onChange = onChange;
-    this.#onLeft = onLeft;
   }
 
   async createDownload(source: SftpSession, filename: string, hostName: string): Promise<TransferStream> {
@@ -140,24 +131,16 @@ export class OpenedFiles {
     return watcher;
   }
 
-  /** An application may still have the file open, and save it. */
-  leave(file: OpenedFile): void {
-    const { currentPath } = this.#folderOf(file);
-    this.#watchers.get(currentPath)?.close();
-    this.#watchers.delete(currentPath);
-    this.#onLeft(currentPath);
-  }
-
-  async discard(file: OpenedFile): Promise<void> {
-    await this.#remove(this.#folderOf(file).currentPath);
+  async discard({ tempDirectoryPath, filename }: OpenedFile): Promise<void> {
+    const folder = this.#folderOf({ tempDirectoryPath, filename }).currentPath;
+    this.#watchers.get(folder)?.close();
+    this.#watchers.delete(folder);
+    removeOpenedFile(folder, filename);
   }
 
   /** The files stay on disk until the program ends, and those with unsent changes longer. */
   close(): void {
-    for (const [folder, watcher] of this.#watchers) {
-      watcher.close();
-      this.#onLeft(folder);
-    }
+    for (const watcher of this.#watchers.values()) watcher.close();
     this.#watchers.clear();
   }
 
@@ -165,11 +148,5 @@ export class OpenedFiles {
     const temp = TempLoaderSession.connect();
     if (!temp.isTempFolder(tempDirectoryPath)) throw new SftpTransferError("This is no opened file.");
     return temp.clone(tempDirectoryPath);
-  }
-
-  async #remove(folder: string): Promise<void> {
-    this.#watchers.get(folder)?.close();
-    this.#watchers.delete(folder);
-    removeOpenedFile(folder);
   }
 }
