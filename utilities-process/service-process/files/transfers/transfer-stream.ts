@@ -32,7 +32,7 @@ export interface TransferItemData {
   newName?: string;
   /** Something has the item's name at the destination. */
   clashes: boolean;
-  /** With "replace": the item and what has its name are both files, or the latter is a link, and the item no folder. */
+  /** With "replace": a file is to replace files or links, or a link links. */
   replacesFile?: boolean;
 }
 
@@ -69,7 +69,7 @@ export class TransferStream {
   #sourceLooks = new Set<string>();
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
-  /** Old files of which only a part is left, whatever a retry has failed with since. */
+  /** Files of which only a part is at the destination, whatever a retry has failed with since. */
   #cutShort = new WeakSet<Placed>();
   #firstItem: TransferNode;
   #skipsAllFailures = false;
@@ -306,8 +306,7 @@ export class TransferStream {
       const failed = await this.#makeAll(nodes, (node) => this.#writer[make](node));
       if (failed.length > 0) return failed;
     }
-    const readable = [...files].filter((file) => !this.#failures.has(file));
-    await runTogether(readable, (file) => this.#attempt(files, file, () => this.#copyFile(file)));
+    await runTogether([...files], (file) => this.#attempt(files, file, () => this.#copyFile(file)));
 
     const unfinished = new Set([...dirs, ...links, ...files].map(({ source }) => topOf(source.path)));
     const whole = [...replacements].filter(({ source }) => !unfinished.has(source.path));
