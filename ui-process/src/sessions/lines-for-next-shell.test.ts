@@ -27,6 +27,7 @@ test("a script is split behind each line that only opens a shell", () => {
     "  ssh web2",
     "ssh web2; uptime",
     "docker exec web sh -c id",
+    "docker run -d web-ui sh",
     "bash install.sh",
   ];
   for (const line of opening) assert.deepEqual(splitByShell(`cd /\n${line}\nid\n`), [`cd /\n${line}`, "id"]);

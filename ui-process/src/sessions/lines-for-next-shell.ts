@@ -9,7 +9,7 @@ const isShell = (word = ""): boolean => /^(?:\/.+\/)?(?:a|ba|c|da|fi|k|tc|z)?sh$
 /** Whether a command opens a shell and does nothing else: neither `ssh web2 uptime` nor `sudo apt update`. */
 function opensShell([program = "", ...words]: string[]): boolean {
   const hasOption = (option: RegExp) => words.some((word) => option.test(word));
-  /** Where words begin that are neither options nor the values of these. */
+  /** The places of the words that are neither options nor values of options. */
   const operandsAt = (optionWithValue: RegExp) =>
     words.flatMap((word, index) =>
       word.startsWith("-") || optionWithValue.test(words[index - 1] ?? "") ? [] : index,
@@ -23,7 +23,8 @@ function opensShell([program = "", ...words]: string[]): boolean {
   if (program === "ssh" || program === "mosh")
     // With these options, it only forwards ports.
     return operandsAt(/^-[bcDEeFIiJLlmoPpRSw]$/).length === 1 && !hasOption(/^-[^io]*[fN]/);
-  if (CONTAINER_TOOLS.includes(program)) return hasOption(/^(?:exec|run)$/) && isShell(words.at(-1));
+  if (CONTAINER_TOOLS.includes(program))
+    return /\b(?:exec|run) (?:.* )?-\w*i/.test(words.join(" ")) && isShell(words.at(-1));
   return isShell(program) && words.every((word) => word.startsWith("-"));
 }
 
