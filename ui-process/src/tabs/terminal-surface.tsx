@@ -103,7 +103,8 @@ function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean, isCov
     const focus = () => {
       if (!isKeyboardHeld()) terminalApi.focus();
     };
-    focus();
+    // Taking the focus costs a layout, and a connection that is still to begin goes first.
+    if (!isCovered) focus();
     // The questions of a connection may take the keyboard once more just before they go.
     const frame = requestAnimationFrame(focus);
     const listeners = new DisposableStore()
