@@ -30,9 +30,7 @@ export function LogOut(props: DialogProps<void>) {
     const outcome = await attemptAsync(() => dispatchRequest(runner, logout, request));
     setLoggingOut(false);
     if (outcome.ok) return props.closeDialog();
-    const error = failureOf<LogoutFailure>(outcome.error);
-    if (!error.unsent) return;
-    setFailure(error);
+    setFailure(failureOf(outcome.error));
     setScreen("mainScreen");
   };
   const confirm = (discardsUnsent: boolean) => {

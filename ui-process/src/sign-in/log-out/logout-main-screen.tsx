@@ -141,7 +141,7 @@ export function LogoutMainScreen({
             body={`${formatEntitiesCountsWithNumbers(unsent)} would be lost.`}
           />
         )}
-        <ErrorLine error={unsent ? undefined : error} />
+        <ErrorLine error={unsent || isLoggingOut ? undefined : error} />
       </Step>
     </Layout>
   );
