@@ -57,9 +57,10 @@ export function isInForce(
 const isPersonal = ({ attributes }: Pick<SyncModel, "attributes">) => vaultKeyOf(attributes) === null;
 
 /**
- * Whether a personal record is for the user alone, so that no shared record may use it. One that names it does so from a
- * time when it was shared, too, and anybody in the team can have made that one. Settings, proxies and typed-in logins that
- * only shared records hold are no such case: they are about to follow these into the team's vault.
+ * Whether a personal record is for the user alone. A shared record may still name it from a time when both were shared, but
+ * must not use it: anybody in the team can change a shared host, and so have the user's own login sent to another server.
+ * Settings, proxies and typed-in logins that only shared records hold are no such case: they are about to follow these into
+ * the team's vault.
  */
 function belongsToUser(collections: Collections, { collection: { name }, attributes }: SyncModel): boolean {
   if (name === "snippets" || attributes.is_visible) return true;

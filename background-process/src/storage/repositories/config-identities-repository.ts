@@ -16,10 +16,9 @@ export class ConfigIdentitiesRepository extends EntityRepository {
   }
 
   /**
-   * Links the settings to this identity and removes their other links. `former` is the link that was in force: it is changed,
-   * but no other is, since another device may have deleted that. Where there are several links, a move to another vault
-   * makes a new one. Two devices that move the settings could each keep another link and delete the rest, and none would be
-   * left.
+   * Links the settings to this identity, and removes their other links. Only `former`, the link in force, is used again,
+   * since another device may have deleted the others. If there are others, it doesn't go to another vault: of two devices
+   * that move the settings, each could keep a different link and delete the other's, and none would be left.
    */
   link(config: Reference, identity: Reference, vault: VaultConfig, former: SyncModel | undefined): void {
     const links = this.filterBasedOn(this.configKey, config);
