@@ -3,8 +3,8 @@ import type { FileAttributes, FileEntry, TransferEntry } from "#shared/files/fil
 export interface FileReader {
   /** The next block, or an empty one at the end. A block stays valid until the second read after it. */
   read(): Promise<Buffer>;
-  /** When something was last written to the open file, whatever has its path by now. Only this machine's disk tells. */
-  lastWrite?(): Promise<number>;
+  /** Differs after every write to the open file, whatever has its path by now. Only this machine's disk tells. */
+  version?(): Promise<string>;
   close(): Promise<void>;
 }
 

@@ -144,7 +144,11 @@ export class LocalFileSystem implements FileSystemClient {
         const { buffer, bytesRead } = await file.read(buffers.reverse()[0]!, 0, size, null);
         return buffer.subarray(0, bytesRead);
       },
-      lastWrite: async () => (await file.stat()).mtimeMs,
+      async version() {
+        // While the system empties a large file, its time is still the old one.
+        const { size, mtimeMs } = await file.stat();
+        return `${size}/${mtimeMs}`;
+      },
       close: () => file.close(),
     };
   }

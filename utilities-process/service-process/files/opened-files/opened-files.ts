@@ -131,11 +131,11 @@ export class OpenedFiles {
     return watcher;
   }
 
-  async discard({ tempDirectoryPath, filename }: OpenedFile): Promise<void> {
-    const folder = this.#folderOf({ tempDirectoryPath, filename }).currentPath;
-    this.#watchers.get(folder)?.close();
-    this.#watchers.delete(folder);
-    removeOpenedFile(folder, filename);
+  async discard(file: OpenedFile): Promise<void> {
+    const { currentPath } = this.#folderOf(file);
+    this.#watchers.get(currentPath)?.close();
+    this.#watchers.delete(currentPath);
+    removeOpenedFile(currentPath, file.filename);
   }
 
   /** The files stay on disk until the program ends, and those with unsent changes longer. */

@@ -252,14 +252,14 @@ export class FileCopier {
     }: { signal?: AbortSignal; before?: Promise<void>; whileClosing?: () => Promise<void> },
   ): Promise<void> {
     // Of an edited file that is saved while it is read, a part of each version would arrive.
-    const lastWrite = async () => this.#parts.options.mayReplace && reader.lastWrite?.();
+    const findVersion = async () => this.#parts.options.mayReplace && reader.version?.();
     let copied = 0;
     try {
       await before;
-      const begun = await lastWrite();
+      const begun = await findVersion();
       const read = async () => {
         const block = await reader.read();
-        if (block.length === 0 && (await lastWrite()) !== begun) {
+        if (block.length === 0 && (await findVersion()) !== begun) {
           throw new Error("An application has saved the file again");
         }
         return block;
