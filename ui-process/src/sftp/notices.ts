@@ -42,9 +42,6 @@ export const notSentNotice = (filename: string, hostName: string, tempDirectoryP
 export const unfinishedChangeNotice = (hostName: string, { message }: Error) =>
   warning(`A change of files on "${hostName}" has failed. ${message}`);
 
-/** Answers a retry that cannot succeed: only a panel that still shows the host can reconnect it. */
+/** Answers a retry that cannot succeed. */
 export const startAgainNotice = () =>
-  warning(
-    "The connection of this copy was lost, and its panel has left the host. Start the copy again.",
-    10_000,
-  );
+  warning("The connection of this copy was lost. Start the copy again.", 10_000);

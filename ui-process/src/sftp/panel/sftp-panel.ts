@@ -95,7 +95,10 @@ export class SftpPanel {
   readonly showError = ({ message }: Error): void =>
     this.state.change(this.#isLost ? { connectionError: CONNECTION_LOST } : { error: message });
 
-  /** A copy that uses a lost connection cannot be retried before. The user may have dismissed the first offer. */
+  /**
+   * A copy that uses a lost connection cannot be retried before, and not at all once the panel has left that connection.
+   * The user may have dismissed the first offer.
+   */
   offerToReconnectFor({ source, destination }: TransferDescription): void {
     const ids = [source.sessionId, destination.sessionId];
     if (ids.some((id) => this.#leftEnded.has(id))) this.#services.store.dispatch(startAgainNotice());
