@@ -126,8 +126,9 @@ export class RecordPush {
   }
 
   /**
-   * After the service was put back from a backup, whoever is quickest can delete what it has lost, or send it as their own.
-   * That counts for nobody else unless they may edit the record's vault: it goes on under another id.
+   * After the service was put back from a backup, anybody who knows the id of a record that it has lost can delete that, or
+   * send it as their own, before its owner or an editor of its vault sends it again. Unless they may edit that vault, too,
+   * theirs then gets another id, and the record keeps its own.
    */
   #setClaimAside(id: number, record: PushedRecord): void {
     const { reach, names_lost, time } = this.#sender;
@@ -141,9 +142,11 @@ export class RecordPush {
   }
 
   #isClaim({ account_id, made_as, is_deleted }: StoredRecord, { vault_id }: Place): boolean {
-    // The service has seen somebody make the record.
-    if (made_as !== null || account_id === null || account_id === this.#sender.reach.accountId) return false;
+    if (account_id === null || account_id === this.#sender.reach.accountId) return false;
+    // The service has given the id to this very record. Else an editor could take what a viewer keeps personally.
+    if (made_as !== null) return false;
     const part = vault_id === null ? undefined : this.#rights.participation(account_id, vault_id);
+    // What somebody outside the vault still has may really be their own.
     return part ? !part.permissions.has("editVaultData") : is_deleted > 0;
   }
 

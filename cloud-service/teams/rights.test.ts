@@ -596,4 +596,14 @@ test("what others say of records that the service has lost counts only where the
   }
   const taken = await viewer.facade.api.getDataSync({});
   assert.ok(contentsOf(taken).includes("mine"));
+
+  await t.test("an editor takes a viewer's personal one, which the service has not lost", async () => {
+    const own = { local_id: 1, content: "own", edit: { mark: "own", age: 0 } };
+    const { group_set } = await viewer.facade.api.sync({ group_set: [own], last_synced: EPOCH });
+    const { id } = group_set!.find(({ local_id }) => local_id === 1)!;
+    const claimed = { group_set: [{ id, content: "claimed", ...inTeam }] };
+    await editor.facade.api.sync({ ...claimed, last_synced: EPOCH, names_lost: true });
+    const answer = await viewer.facade.api.getDataSync({});
+    assert.equal(answer.group_set!.find((group) => group.id === id)?.content, "own");
+  });
 });

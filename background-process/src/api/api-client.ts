@@ -185,8 +185,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
           silenceMs: this.silenceMs,
         });
       const first = await this.#reach(send, method === "GET");
-      const hasMissed = first.status === 502 || first.status === 503;
-      const response = isRepeated && hasMissed ? await send() : first;
+      const isDown = first.status === 502 || first.status === 503;
+      const response = isRepeated && isDown ? await send() : first;
       const { status, statusText } = response;
       if (isRefusal(status) && !isServicesOwn(response))
         throw new Error("Somebody else has refused the request.");

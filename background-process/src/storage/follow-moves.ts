@@ -152,8 +152,9 @@ function bringNewStatements(collections: Collections): void {
 }
 
 /**
- * Two devices have moved the same host, the other one into its user's personal vault. That has deleted the shared link
- * between the host and its login. Unless the host lies where the link was, it needs that still, so the link is made anew.
+ * Another device has moved a host into its user's personal vault, and so deleted the shared link between the host and its
+ * login. This device has moved the host as well, to a vault where it still needs that link: so the link is made anew. If the
+ * host has not moved on the service, somebody has taken its login off.
  */
 export function remakeLinks(collections: Collections, deleted: Iterable<SyncModel>): void {
   for (const link of deleted) {

@@ -16,8 +16,8 @@ export interface PendingEdit {
    */
   readonly made_as?: string;
   /**
-   * The record as the service last had it. What differs from that, the user has changed. Missing if the service has never
-   * had the record, or if it is only sent again as it is.
+   * The record as the service last had it, or was last sent it. What differs from that, the user has changed. Missing if the
+   * record was never sent, or if it is only sent again as it is.
    */
   readonly base?: StoredRow;
   /** The service may have lost the record or its latest state, so that the base says nothing of what others have changed. */

@@ -138,7 +138,7 @@ export class RecordCollection {
     return id ? this.#modelsByRemoteId.get(id) : undefined;
   }
 
-  /** The service id takes precedence, because it identifies the record on every device. */
+  /** The server id takes precedence, because it identifies the record on every device. */
   findById(reference: Reference | null | undefined): SyncModel | undefined {
     return this.findByRemoteId(reference?.id) ?? this.findByLocalId(reference?.local_id);
   }

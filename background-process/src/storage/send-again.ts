@@ -32,8 +32,7 @@ export function renewMarks(collection: SyncCollection): void {
 
 /**
  * After the service was put back to an older state: all that this device has counts as unsent, and is merged next with what
- * the answer holds, whose ids are `named`. If the user may only view a record that the service has, others send its latest
- * state. A new record is unsent anyway. It is lost only together with its vault.
+ * the answer holds, whose ids are `named`.
  */
 export function markAsLost(
   collection: SyncCollection,
@@ -41,11 +40,12 @@ export function markAsLost(
   options: SyncOptions,
 ): void {
   const isLost = (row: StoredRow) => {
+    if (!collection.shouldSyncRaw(row, options)) return false;
     const role = roleIn(options, row);
-    return (
-      collection.shouldSyncRaw(row, options) &&
-      (row.id ? role !== "Member" || !named.has(row.id) : role === undefined)
-    );
+    // A new record is unsent anyway, and lost only if its vault is.
+    if (!row.id) return role === undefined;
+    // Of what the user may only view, others send the latest state.
+    return role !== "Member" || !named.has(row.id);
   };
   const editedOf = (row: StoredRow) => {
     const edited = editTimesOf(row);
