@@ -60,6 +60,7 @@ export class TypedInput {
   add(text: string): void {
     const typed = text.replace(terminalReplies, "");
     if (!typed) return;
+    // No host shows Enter or Ctrl+D, so an empty line tells nothing.
     if (!this.isLineOpen) this.#isHidden = endOfLine.test(typed[0]!) ? false : undefined;
     this.isLineOpen = !endOfLine.test(typed);
     this.lastAt = performance.now();

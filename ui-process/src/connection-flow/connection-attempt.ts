@@ -99,7 +99,7 @@ export class ConnectionAttempt {
   #unanswered: Connection;
   /** The saved host to which those answers belong. */
   #savedHost: Host;
-  /** The connection as it was dialled, without a password that the user has typed since. */
+  /** The connection as it was dialled: a password that is typed later could look like one that the vault holds. */
   #dialled: Connection;
   readonly state: ViewState<AttemptState>;
   /** Counts the attempts, so that pending work of an earlier one is ignored. */
@@ -237,12 +237,12 @@ export class ConnectionAttempt {
     const saved = this.#findHost();
     const { host: answered, protocol } = this.#unanswered;
     const teamKey = defaultTeamKeySelector(this.#init.store.getState());
-    // The next session is recorded for the vault in which its host is by then.
-    const isKept =
+    // In another vault, the host is taken as it is there, since the next session is recorded for that vault.
+    const areAnswersKept =
       saved &&
       sameVault(saved, answered, teamKey) &&
       doAnswersHold(saved, this.#savedHost, answered, protocol);
-    if (saved && !isKept) {
+    if (saved && !areAnswersKept) {
       this.#savedHost = saved;
       this.#unanswered = this.#unanswered.clone({ host: saved });
       this.#init.onConnectionUpdate?.(this.#unanswered, former);

@@ -52,7 +52,8 @@ function loginsOf({ host, protocol }: Connection, places: Readonly<Record<string
     );
     // What the vault itself holds, its editors know anyway.
     const isOwn = [saved, proxy?.identity ?? saved].some((login) => !login || insidePersonalVault(login));
-    // A saved login belongs to the settings, which an editor can give to another host, or to a group.
+    // A saved login belongs to the settings, which an editor can give to another host, or to a group. A group's own
+    // settings serve many places, so none is remembered for them.
     const ownNames = [each, each[kind]].flatMap((record) => namesOf(record, kind));
     const groupNames = each.parentGroups.flatMap((group) => namesOf(group[kind], kind));
     const names = [

@@ -9,7 +9,7 @@ type Judge = (isAccepted?: boolean) => void;
 interface Trials {
   /** Resolves once the server that judges the password has done so, to whether the others may be given it together. */
   current?: Promise<boolean>;
-  /** The latest ones, on the clock of `performance`. */
+  /** When it was last refused, on the clock of `performance`. */
   refusals: number[];
 }
 
