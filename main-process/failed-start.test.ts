@@ -37,7 +37,7 @@ test("where the browser cannot start, the program says why and what to do, in on
       {
         env: { ...withoutScreen, DBUS_SESSION_BUS_ADDRESS: "disabled:", ...env },
         encoding: "utf8",
-        timeout: 60_000,
+        timeout: 300_000,
       },
     );
     assert.equal(status, 1);

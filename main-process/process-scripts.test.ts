@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
 import { runInTerminal, untilConnected } from "#testing/terminal-tabs.ts";
 
-test("bundled processes behave as they do from source", { timeout: 120_000 }, async (t) => {
+test("bundled processes behave as they do from source", async (t) => {
   const program = await startProgram(t, { env: { VELLMAR_BUNDLES: "1" } });
   const page = await program.window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);

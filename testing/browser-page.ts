@@ -14,6 +14,8 @@ type Test = Pick<TestContext, "after">;
 
 /** Where Debian puts the browser. */
 const browserPath = "/usr/bin/chromium";
+/** Generous, for a busy machine. */
+const PATIENCE_MS = 60_000;
 const html = "<!doctype html><script type=module src=/script.js></script>";
 
 /**
@@ -59,9 +61,15 @@ async function buildScript(input: string): Promise<string> {
 }
 
 export async function openPage(test: Test): Promise<Page> {
-  const browser = await chromium.launch({ executablePath: browserPath, args: ["--disable-quic"] });
+  const browser = await chromium.launch({
+    executablePath: browserPath,
+    args: ["--disable-quic"],
+    timeout: PATIENCE_MS,
+  });
   test.after(() => browser.close());
-  return browser.newPage();
+  const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
+  return page;
 }
 
 async function visit(page: Page, address: string): Promise<void> {

@@ -50,6 +50,7 @@ process.env.NODE_OPTIONS = [
   .join(" ");
 // A test of the program runs a dozen processes, so one file for each core would only make all of them slow.
 const concurrency = `--test-concurrency=${Math.ceil(availableParallelism() / 2)}`;
-// A file that hangs costs five minutes, not the whole run.
-const testsPass = run("--test", concurrency, "--test-timeout=300000", "--test-reporter=spec", ...tests);
+// A test that hangs costs five minutes, not the whole run, whatever it may still wait for.
+const limits = ["--test-timeout=300000", "--test-force-exit"];
+const testsPass = run("--test", concurrency, ...limits, "--test-reporter=spec", ...tests);
 process.exit(typesHold && styleHolds && testsPass ? 0 : 1);

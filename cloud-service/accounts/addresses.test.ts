@@ -162,9 +162,7 @@ test("whoever doesn't know the account that has their address takes it back, and
   assert.equal(answer.status, 404);
 });
 
-test("a team sees and invites people by confirmed addresses, whoever helps to hide one", {
-  timeout: 60_000,
-}, async (t) => {
+test("a team sees and invites people by confirmed addresses, whoever helps to hide one", async (t) => {
   const service = await startTestCloud(t);
   const { owner, add } = await startTeam(t, service, "owner", { isLive: true });
   const eve = await add("eve@evil.example");

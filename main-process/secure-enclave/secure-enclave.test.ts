@@ -4,9 +4,7 @@ import { test } from "node:test";
 import { startProgram } from "#testing/program.ts";
 import { REPORT_MARK } from "./secure-enclave.preload.ts";
 
-test("two processes share the enclave of the main process: one signature at a time, in order", {
-  timeout: 120_000,
-}, async (t) => {
+test("two processes share the enclave of the main process: one signature at a time, in order", async (t) => {
   const preload = `--import=${new URL("secure-enclave.preload.ts", import.meta.url)}`;
   const program = await startProgram(t, { env: { NODE_OPTIONS: preload } });
   const reports = () =>

@@ -33,9 +33,7 @@ function openWindow() {
   return { store, page, state, actions };
 }
 
-test("the first window opens with the stored settings and follows later changes", {
-  timeout: 30_000,
-}, async () => {
+test("the first window opens with the stored settings and follows later changes", async () => {
   const { store, page, state, actions } = openWindow();
   store.dispatch(changeFontSize(20));
   store.dispatch(rehydrate({ ui: { theme: "dark" } }));
@@ -49,7 +47,7 @@ test("the first window opens with the stored settings and follows later changes"
   assert.deepEqual(actions, [toggleUiBlock.type, changeFontSize.type]);
 });
 
-test("a window still opens if the settings never arrive", { timeout: 30_000 }, async (t) => {
+test("a window still opens if the settings never arrive", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { state } = openWindow();
   t.mock.timers.runAll();

@@ -47,7 +47,7 @@ test("a window keeps its size for the next start and takes the title of what it 
   await (await next.window(4)).waitForFunction(() => screenX === 92 && screenY === 72);
 });
 
-test("Escape leaves no window empty that is still loading", { timeout: 60_000 }, async (t) => {
+test("Escape leaves no window empty that is still loading", async (t) => {
   const program = await startProgram(t);
   const page = await program.window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
@@ -83,9 +83,7 @@ test("the settings window opens for a user at the requested page, and closes wit
   await once(program.process, "exit");
 });
 
-test("a window that is closed before it has shown anything can be opened again", {
-  timeout: 60_000,
-}, async (t) => {
+test("a window that is closed before it has shown anything can be opened again", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.waitForFunction(() => storeForUi.store.getState().authorized);
   const browser = await page.context().browser()!.newBrowserCDPSession();

@@ -8,9 +8,7 @@ import { handOverSocket } from "./handed-over-socket.ts";
 
 const fileOf = (kind: string) => fileURLToPath(new URL(`handed-over-socket.${kind}.ts`, import.meta.url));
 
-test("a page's first messages reach the process that takes over its connection, however busy the parent is", {
-  timeout: 120_000,
-}, async (t) => {
+test("a page's first messages reach the process that takes over its connection, however busy the parent is", async (t) => {
   const child = fork(fileOf("child"), { serialization: "advanced" });
   t.after(() => child.kill());
   const { page, pages } = await openServedPage(t, fileOf("page"));

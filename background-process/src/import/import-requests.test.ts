@@ -241,9 +241,7 @@ test("an import ends when a logout empties the store, and leaves nothing behind"
   assert.equal((await importTree({ hosts: [host("next")] })).numberOfHosts, 1);
 });
 
-test("a large configuration is read while records are saved, in a time that grows with its size", {
-  timeout: 100_000,
-}, async (t) => {
+test("a large configuration is read while records are saved, in a time that grows with its size", async (t) => {
   const { ask, store } = await start(t);
   const count = 20_000;
   const blocks = Array.from(

@@ -10,9 +10,7 @@ import { startTestCloud } from "../api/test-cloud.ts";
 const output = [Buffer.from("output")];
 const team = { vault: "Team" };
 
-test("a team's owner who resets the account keeps the sessions and recordings that this device has made", {
-  timeout: 120_000,
-}, async (t) => {
+test("a team's owner who resets the account keeps the sessions and recordings that this device has made", async (t) => {
   const service = await startTestCloud(t);
   const { owner, add } = await startTeam(t, service);
   const bob = await add("bob");
@@ -49,9 +47,7 @@ test("a team's owner who resets the account keeps the sessions and recordings th
   }
 });
 
-test("devices that sign in one after the other once the account is reset list each session once, with its recording", {
-  timeout: 120_000,
-}, async (t) => {
+test("devices that sign in one after the other once the account is reset list each session once, with its recording", async (t) => {
   const service = await startTestCloud(t);
   const desktop = await Teammate.signUp(t, service, "ada");
   const laptop = await Teammate.signIn(t, service, desktop.email);

@@ -9,9 +9,7 @@ import { ServiceProcess } from "../account/test-service-process.ts";
 const output = [Buffer.from("output")];
 const team = { vault: "Team" };
 
-test("a service put back from a backup gets again the sessions and recordings that it has lost", {
-  timeout: 120_000,
-}, async (t) => {
+test("a service put back from a backup gets again the sessions and recordings that it has lost", async (t) => {
   const service = await ServiceProcess.start(t);
   const { owner: ada, add } = await startTeam(t, service);
   const bob = await add("bob");
@@ -76,9 +74,7 @@ test("a service put back from a backup gets again the sessions and recordings th
   }
 });
 
-test("a log-out sends a service put back from a backup first what it has lost", {
-  timeout: 120_000,
-}, async (t) => {
+test("a log-out sends a service put back from a backup first what it has lost", async (t) => {
   const service = await ServiceProcess.start(t);
   const ada = await Teammate.signUp(t, service, "ada");
   runLogWorkflows(t, ada);

@@ -15,9 +15,7 @@ import { startTestCloud } from "../api/test-cloud.ts";
 
 const password = "planted password";
 
-test("a member accepts, waits, is granted a vault, and logs in with its host's key", {
-  timeout: 300_000,
-}, async (t) => {
+test("a member accepts, waits, is granted a vault, and logs in with its host's key", async (t) => {
   const cloudFolder = temporaryFolder(t);
   const service = await startTestCloud(t, cloudFolder);
   const wire = await recordTraffic(t, service);

@@ -28,8 +28,10 @@ test("a terminal closes with a shell that its user has ended, and keeps the text
     page,
     "Closed for today\nThe server has ended the session. Press Enter to reconnect.",
   );
-  // Longer than the first wait before an automatic reconnect.
-  await page.waitForTimeout(6000);
+  // By then, its terminal would wait for a reconnect.
+  await page.waitForTimeout(2000);
+  const waiting = () => storeForUi.store.getState().reconnect.terminalReconnectQueue.length;
+  assert.equal(await page.evaluate(waiting), 0);
   assert.equal(logins(), 1);
   await page.keyboard.press("Enter");
   await refusing.sshd.logs(() => logins() === 2);

@@ -75,9 +75,7 @@ const openConnection = (page: Page, protocol: string | null, host: Init<HostFiel
     connections: [{ connection: { protocol, host }, connectionOrigin: "Test" }],
   });
 
-test("a question stays open wherever its terminal is moved, and is asked and answered once", {
-  timeout: 300_000,
-}, async (t) => {
+test("a question stays open wherever its terminal is moved, and is asked and answered once", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.setViewportSize({ width: 1200, height: 900 });
   await openShells(page, "beside");

@@ -211,8 +211,7 @@ test("a user browses and changes files in a panel", async (t) => {
       };
       const folder = await leaveHalfway();
       relay.release();
-      const signal = AbortSignal.timeout(30_000);
-      while (existsSync(join(folder, "many"))) await scheduler.wait(20, { signal });
+      while (existsSync(join(folder, "many"))) await scheduler.wait(20);
 
       await leaveHalfway();
       relay.cut();

@@ -85,7 +85,7 @@ test("the program closes while files are on their way", async (t) => {
       await pageClosed;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), TEXT);
       // By then, a process that sends nothing is killed.
-      await scheduler.wait(4000);
+      await scheduler.wait(6000);
       relay.release();
       await ended;
       assert.equal(readFileSync(join(folder, "sent"), "utf8"), `${TEXT} edited`);

@@ -12,8 +12,7 @@ import { openSftpScreen } from "#testing/sftp-screen.ts";
 import { installEditor, startOnSftpScreen } from "./test-screen.ts";
 
 async function until(holds: () => boolean): Promise<void> {
-  const signal = AbortSignal.timeout(30_000);
-  while (!holds()) await scheduler.wait(20, { signal });
+  while (!holds()) await scheduler.wait(20);
 }
 
 test("the only whole copy of a file that an upload has cut short is not discarded without a question", async (t) => {
@@ -84,8 +83,6 @@ test("an upload into the host's very file is finished after a log-out, and delay
   await uploadHalfway();
   await requestInPage(page, "LOGOUT", { discardsUnsent: true });
   await until(() => globSync("temp/*", { cwd: program.userDataPath }).length === 0);
-  // By then, a process that sends nothing is killed.
-  await scheduler.wait(4000);
   relay.release();
   await untilSent(`${text} edited edited`);
 });

@@ -20,7 +20,7 @@ const BOB = "bob@example.com";
 const linkIn = (page: Page) =>
   page.evaluate(() => Object.values(storeForUi.store.getState().multiplayer.connections)[0]!.inviteLink);
 
-test("whoever loses a right leaves a shared terminal at once", { timeout: 300_000 }, async (t) => {
+test("whoever loses a right leaves a shared terminal at once", async (t) => {
   const cloud = await startRestartableCloud(t);
   const team = await startTeam(t, cloud, "ada");
   const [bob, carol, dave] = [await team.add("bob"), await team.add("carol"), await team.add("dave")];

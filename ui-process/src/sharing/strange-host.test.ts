@@ -13,7 +13,7 @@ import { openShells } from "#testing/tab-bar.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import type { MultiplayerShellBridge } from "./session/multiplayer-shell-bridge.ts";
 
-test("a host from outside cannot pass for a teammate", { timeout: 200_000 }, async (t) => {
+test("a host from outside cannot pass for a teammate", async (t) => {
   const cloud = await startRestartableCloud(t);
   const team = await startTeam(t, cloud, "ada");
   const [bob, eve] = [await team.add("bob"), await Teammate.signUp(t, cloud, "eve")];
@@ -31,9 +31,7 @@ test("a host from outside cannot pass for a teammate", { timeout: 200_000 }, asy
   await untilPeopleAre([guest.page], "Outside your team: ada@example.com*", "Guest 1");
 });
 
-test("a request for control names the address of a teammate, who may have taken a colleague's name", {
-  timeout: 200_000,
-}, async (t) => {
+test("a request for control names the address of a teammate, who may have taken a colleague's name", async (t) => {
   const cloud = await startRestartableCloud(t);
   const { owner, add } = await startTeam(t, cloud, "ada");
   const [bob, mallory] = [await add("bob"), await add("mallory", "Member")];

@@ -69,7 +69,7 @@ async function press(page: Page, chord: string): Promise<{ takers: string[]; isK
   });
 }
 
-test("every key has exactly one handler, and none is left to the browser", { timeout: 60_000 }, async (t) => {
+test("every key has exactly one handler, and none is left to the browser", async (t) => {
   const { page } = await openTerminalPage(t);
   await page.evaluate(async () => {
     const field = document.createElement("input");

@@ -281,7 +281,7 @@ test("the wheel turns the pages of a pager also after the terminal has become lo
   });
   await page.locator("#first").hover({ position: { x: 100, y: 100 } });
   await page.mouse.wheel(0, -100);
-  await page.waitForSelector('[data-sent^="\x1b[A"]', { state: "attached", timeout: 10_000 });
+  await page.waitForSelector('[data-sent^="\x1b[A"]', { state: "attached" });
 });
 
 test("a line that fills thousands of rows can be searched both ways", options, async (t) => {

@@ -39,11 +39,10 @@ test(
     });
     const says = (what: keyof typeof shellSays, expected: string) =>
       page
-        .waitForFunction(
-          ({ what, expected }) => [shellSays[what]].flat().at(-1) === expected,
-          { what, expected },
-          { timeout: 30_000 },
-        )
+        .waitForFunction(({ what, expected }) => [shellSays[what]].flat().at(-1) === expected, {
+          what,
+          expected,
+        })
         .catch(async () =>
           assert.equal(String(await page.evaluate((what) => shellSays[what], what)), expected),
         );

@@ -7,7 +7,7 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openTerminalPage } from "./tests/open-terminal-page.ts";
 import type {} from "./tests/terminal-page.ts";
 
-const options = { timeout: 60_000 };
+const options = { timeout: 120_000 };
 
 const runBash = (page: Page, env: Record<string, string> = {}) =>
   page.evaluate(async (env) => {

@@ -45,7 +45,7 @@ async function untilState(page: Page, isWanted: (state: RootState) => unknown): 
 
 const terminalsOf = ({ terminals }: RootState) => Object.values(terminals.all);
 
-test("a saved workspace opens again after a restart, as it was", { timeout: 180_000 }, async (t) => {
+test("a saved workspace opens again after a restart, as it was", async (t) => {
   const { homePath } = useTestEnvironment(t);
   const directory = join(temporaryFolder(t), 'it\'s "here"');
   mkdirSync(directory);

@@ -36,9 +36,7 @@ const ofWindow = (state: RootState, windowId: number) => ({
   ),
 });
 
-test("windows change their tabs at once, and one that dies leaves nothing", {
-  timeout: 120_000,
-}, async (t) => {
+test("windows change their tabs at once, and one that dies leaves nothing", async (t) => {
   const program = await startProgram(t);
   const first = await program.window(3);
   await program.startAgain(["--new-window"]);

@@ -49,9 +49,7 @@ test("a connection that is still asking continues when it moves into a workspace
   assert.equal(await runInTerminal(page, "whoami"), user.name);
 });
 
-test("a local shell that is split off before its tab has begun to connect it opens in the workspace", {
-  timeout: 120_000,
-}, async (t) => {
+test("a local shell that is split off before its tab has begun to connect it opens in the workspace", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await page.evaluate(() => {
     const { store } = storeForUi;
@@ -70,9 +68,7 @@ test("a local shell that is split off before its tab has begun to connect it ope
   await untilConnected(page);
 });
 
-test("a shell that becomes ready while its terminal's new tab is being drawn stays, and counts as connected", {
-  timeout: 120_000,
-}, async (t) => {
+test("a shell that becomes ready while its terminal's new tab is being drawn stays, and counts as connected", async (t) => {
   const page = await (await startProgram(t)).window(3);
   await untilUserIsKnown(page);
   const viewMayLoad = Promise.withResolvers<void>();

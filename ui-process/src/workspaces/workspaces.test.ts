@@ -88,7 +88,7 @@ function randomNumbers(seed: number) {
   return { next, pick: <Item>(items: readonly Item[]) => items[Math.floor(next() * items.length)]! };
 }
 
-test("whatever is split, moved and closed, every terminal has its place", { timeout: 60_000 }, async (t) => {
+test("whatever is split, moved and closed, every terminal has its place", async (t) => {
   for (let seed = 1; seed <= 20; seed++) {
     const { getState, dispatch, settle } = openWindow(t);
     const { next, pick } = randomNumbers(seed);

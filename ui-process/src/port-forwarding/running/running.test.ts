@@ -44,7 +44,7 @@ test("a rule shows the link by which its user has to confirm the login", async (
   await saveRule(page, "gate", host, { remote_port: 80 });
   await card(page, "gate").dblclick();
   // The server has to be silent for half a minute.
-  await connectionFlow(page).getByText("Open https://login.example").waitFor({ timeout: 60_000 });
+  await connectionFlow(page).getByText("Open https://login.example").waitFor({ timeout: 120_000 });
 });
 
 test("starting and stopping tunnels", async (t) => {

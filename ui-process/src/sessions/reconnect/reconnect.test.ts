@@ -110,7 +110,9 @@ test(
     await answer(page, "Who do you want to log in as?", user.name);
     await answer(page, "Password", "wrong");
     await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
-    await page.waitForTimeout(7000);
+    // By then, its terminal would wait for a reconnect.
+    await page.waitForTimeout(2000);
+    await untilQueueIs(page, 0, 0);
     assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
     assert.deepEqual(await histories(page), []);
 

@@ -8,9 +8,7 @@ import { startTestCloud } from "../../../../background-process/src/api/test-clou
 
 const email = "ada@example.com";
 
-test("a reset asks the devices to log in, and what they hold goes to the new account of the address", {
-  timeout: 200_000,
-}, async (t) => {
+test("a reset asks the devices to log in, and what they hold goes to the new account of the address", async (t) => {
   const service = await startTestCloud(t);
   const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
   await Promise.all([settled(here), settled(there)]);

@@ -19,9 +19,7 @@ import { settled, startDevice } from "../../../../background-process/src/account
 import { startTestCloud } from "../../../../background-process/src/api/test-cloud.ts";
 import { makeHost } from "../../../../background-process/src/storage/test-actions.ts";
 
-test("a log-out erases nothing before the account has it, and names what the account never gets", {
-  timeout: 200_000,
-}, async (t) => {
+test("a log-out erases nothing before the account has it, and names what the account never gets", async (t) => {
   const service = await startTestCloud(t);
   const other = await Teammate.signUp(t, service, "ada");
   const line = await startTcpRelay(t, Number(new URL(service.address).port));
@@ -96,9 +94,7 @@ test("a log-out erases nothing before the account has it, and names what the acc
   await device.showsHosts();
 });
 
-test("a log-out in place of the sign-in names what only this device has, and asks about biometric keys", {
-  timeout: 120_000,
-}, async (t) => {
+test("a log-out in place of the sign-in names what only this device has, and asks about biometric keys", async (t) => {
   const service = await startTestCloud(t);
   const former = await startDevice(t, service);
   await settled(former);

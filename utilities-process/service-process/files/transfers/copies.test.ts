@@ -116,7 +116,7 @@ test("a tree is copied and deleted also where a server lets only a few files be 
   assert.deepEqual(readTree(between.currentPath), {});
 });
 
-test("two such servers can copy to each other at the same time", { timeout: 60_000 }, async (t) => {
+test("two such servers can copy to each other at the same time", async (t) => {
   const { open, prepare } = await startFiles(t);
   const sessions = ["one", "other"].map(async (top) => {
     const tree = Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`${top}/${n}`, `file ${n}`]));

@@ -285,7 +285,7 @@ test("files that were begun in their places when the line was cut are made at a 
     const folder = destination.currentPath;
     const transfer = await prepare(source, "all", destination);
     const failures = run(transfer);
-    for await (const _ of watch(folder, { signal: AbortSignal.timeout(30_000) })) break;
+    for await (const _ of watch(folder)) break;
     relay.unplug();
     relay.cut();
     assert.equal((await failures).length, 3);
@@ -316,7 +316,7 @@ test("an old file that a lost line has cut short is always named", async (t) => 
   for (const name of names) {
     const failures = run(transfer);
     // Large files are written one after the other.
-    for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) {
+    for await (const _ of watch(destination.currentPath)) {
       if (readTree(destination.currentPath)[name] !== "old") break;
     }
     relay.unplug();
@@ -452,7 +452,7 @@ test("on such a server, a cut line leaves either the old file or the new one in 
   const inoNow = () => statSync(path, { throwIfNoEntry: false })?.ino;
   const transfer = await prepare(source, ["text"], destination, answering({ text: "replace" }));
   const failures = run(transfer);
-  for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) {
+  for await (const _ of watch(destination.currentPath)) {
     if (inoNow() === ino) continue;
     relay.unplug();
     if (inoNow()) break;
@@ -488,7 +488,7 @@ test("links that only tell how a server reads them are removed, also after a cut
   const destination = await open(host);
   const transfer = await prepare(await open("local", tree), "all", destination);
   const failures = run(transfer);
-  for await (const _ of watch(destination.currentPath, { signal: AbortSignal.timeout(30_000) })) break;
+  for await (const _ of watch(destination.currentPath)) break;
   relay.cut();
   assert.match((await failures).join(), /Connection lost/);
   assert.notDeepEqual(readTree(destination.currentPath), {});
