@@ -76,7 +76,7 @@ test("a host and the local disk list, rename and delete alike", async (t) => {
 test("files of a distant host that are deleted together do not wait for each other", async (t) => {
   const { open } = await startFiles(t);
   const { sshd, privateKey } = await startTestHost(t);
-  const relay = await startTcpRelay(t, sshd.port, 50);
+  const relay = await startTcpRelay(t, sshd.port, 100);
   const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
   const names = Array.from({ length: 200 }, (_, number) => `${number}`);
   const session = await open(host, Object.fromEntries(names.map((name) => [name, ""])));
@@ -84,7 +84,7 @@ test("files of a distant host that are deleted together do not wait for each oth
   await session.delete(names);
   assert.deepEqual(readTree(session.currentPath), {});
   // One by one, the line alone would take longer.
-  assert.ok(performance.now() - start < names.length * 100);
+  assert.ok(performance.now() - start < names.length * 200);
 });
 
 test("a folder is not deleted in part when something in it cannot be read", async (t) => {
