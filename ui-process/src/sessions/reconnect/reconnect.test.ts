@@ -239,14 +239,11 @@ test("after a drop, a login that a proxy refuses is sent once for all hosts behi
   assert.equal(proxy.targets.length, 4);
   await page.waitForTimeout(1000);
 
-  // The one on screen goes first.
-  proxy.deadPort = hosts[1]!.ssh_config!.port!;
+  // The first one to try is the one that gets no answer.
+  proxy.deadPort = hosts[0]!.ssh_config!.port!;
   proxy.cut();
   await untilQueueIs(page, 0, 2);
-  await page.waitForFunction(
-    () => Object.values(storeForUi.store.getState().terminals.all)[0]!.connectionProcess === "succeeded",
-  );
-  assert.deepEqual(await connectionProcesses(page), ["succeeded", "connecting"]);
+  await untilEqual(() => connectionProcesses(page), ["connecting", "succeeded"]);
   proxy.deadPort = undefined;
   await page.waitForTimeout(1000);
   proxy.cut();
