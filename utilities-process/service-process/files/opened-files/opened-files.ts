@@ -72,7 +72,8 @@ export class OpenedFiles {
     const remotePath = origin?.remotePath ?? destination.fullPath(filename);
     const findVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
     let replaceable = origin?.remoteVersion;
-    const mayReplace = async (isCutShort = false) => {
+    let isCutShort = false;
+    const mayReplace = async () => {
       if (!origin) return true;
       const version = await findVersion();
       // Nobody would miss the part that the last try has left there.
@@ -107,7 +108,9 @@ export class OpenedFiles {
         saveOrigin(tempDirectoryPath, { ...origin, remoteVersion, sentVersion: version });
       },
     });
-    stream.subscribe(({ type }) => {
+    stream.subscribe((event) => {
+      const { type } = event;
+      if (type === "error") isCutShort ||= event.deferredFiles.some((file) => file.isCutShort);
       isSkipped ||= type === "skip";
       // Deferred, so that the window hears of the upload's end before it hears of a save made meanwhile.
       if (type === "end") queueMicrotask(() => watcher.markSent(isSkipped ? "" : version));

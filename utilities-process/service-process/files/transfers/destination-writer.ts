@@ -50,7 +50,7 @@ export class DestinationWriter {
    */
   giveUpReplacing(name: string): boolean {
     const made = this.#grownPath(name);
-    this.#places.giveUp(made);
+    this.#places.markAsLeftover(made);
     return !this.#places.hasPlaced(made);
   }
 

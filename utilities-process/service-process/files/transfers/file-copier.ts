@@ -25,11 +25,8 @@ const DEFAULT_MODE = 0o644;
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
-  /**
-   * Given for an edited file: asked just before the old one is replaced, since it may have changed while the new one was on
-   * its way, and before a retry. `isCutShort` tells that the last run has left a part of the new file in its place.
-   */
-  mayReplace?: (isCutShort?: boolean) => Promise<boolean>;
+  /** Given for an edited file: asked just before the old one is replaced, which may have changed meanwhile. */
+  mayReplace?: () => Promise<boolean>;
   /** Called whenever a file is about to be read, since a further attempt reads it as it is then. */
   onReading?: () => void;
   /** Called whenever a file is about to be written in place. */
@@ -213,6 +210,7 @@ export class FileCopier {
       await this.#pipe(source, writer, onBlock, { signal: old ? undefined : this.#parts.closed });
     } catch (error) {
       if (!writer && !isConnectionLost(error)) throw error;
+      // The part of a new file is removed, if that is possible.
       const isLeft = old || !writer || (await client.unlink(path).catch(() => true));
       if (!isLeft) throw error;
       this.#cutOff.add(file);

@@ -38,12 +38,12 @@ export class PlaceTaker {
   /** A new path in the same folder. What is made there is removed by `clear`, unless it has found its place. */
   pathBeside(path: string): string {
     const temporary = temporaryPathBeside(path);
-    this.giveUp(temporary);
+    this.markAsLeftover(temporary);
     return temporary;
   }
 
   /** From now on, `clear` and `clearAll` remove what this copy has made there. */
-  giveUp(made: string): void {
+  markAsLeftover(made: string): void {
     this.#leftovers.set(made, {});
   }
 

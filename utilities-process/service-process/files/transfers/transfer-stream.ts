@@ -65,8 +65,6 @@ export class TransferStream {
   };
   /** The source paths of the top-level items below which something was given up. */
   #incomplete = new Set<string>();
-  /** By which the destination's own files could be those of the source. */
-  #sourceLooks = new Set<string>();
   /** Of the current run. */
   #failures = new Map<Placed, unknown>();
   /** Files of which only a part is at the destination, whatever a retry has failed with since. */
@@ -74,14 +72,12 @@ export class TransferStream {
   #firstItem: TransferNode;
   #skipsAllFailures = false;
   #requestTransfer: RequestTransfer | undefined;
-  #mayReplace: WritingOptions["mayReplace"];
   #beforeEnd: (() => Promise<void>) | undefined;
   #writer: DestinationWriter;
   #closed = new AbortController();
   #closing: Promise<void> | undefined;
   #abandoned = new AbortController();
   #running: Promise<void> | undefined;
-  #hasRun = false;
   #settled = Promise.withResolvers<void>();
   #events = new Subject<TransferEvent>();
   #overwritingBegun = new Subject<void>();
@@ -95,21 +91,22 @@ export class TransferStream {
     this.source = source;
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
-    this.#mayReplace =
-      mayReplace &&
-      (async (isCutShort) => {
-        if (await mayReplace(isCutShort)) return true;
-        void this.close();
-        return false;
-      });
     this.#beforeEnd = beforeEnd;
+    // The local copy of an edited file is never the file of the host, though both look alike when saved in the same second.
+    const sources = mayReplace ? [] : items.flatMap(({ data }) => data.files);
     this.#writer = new DestinationWriter({
       source,
       destination,
-      sourceLooks: this.#sourceLooks,
+      sourceLooks: new Set(sources.map(({ origin }) => looksOf(origin.attrs))),
       options: {
         ...options,
-        mayReplace: this.#mayReplace,
+        mayReplace:
+          mayReplace &&
+          (async () => {
+            if (await mayReplace()) return true;
+            void this.close();
+            return false;
+          }),
         onOverwriting: () => this.#overwritingBegun.emit(),
       },
       closed: this.#closed.signal,
@@ -263,7 +260,6 @@ export class TransferStream {
 
   /** Gives the failures that wait for the user. */
   async #run(): Promise<DeferredFile[]> {
-    if (this.#hasRun && !(await this.#mayRunAgain())) return [];
     for (;;) {
       await this.#writer.removeLeftovers();
       const failed = await this.#runOnce();
@@ -284,20 +280,12 @@ export class TransferStream {
     return [...this.#toTransfer.files].filter((file) => overwriting.has(file) || this.#cutShort.has(file));
   }
 
-  async #mayRunAgain(): Promise<boolean> {
-    if (!this.#mayReplace || this.#toTransfer.files.size === 0) return true;
-    await this.#writer.removeLeftovers();
-    // What cannot be found out fails the run, too.
-    return this.#mayReplace(this.#filesCutShort.length > 0).catch(() => true);
-  }
-
   /** Gives the nodes whose failures end the run. */
   async #runOnce(): Promise<Placed[]> {
     const { dirs, links, files, replacements } = this.#toTransfer;
     this.#failures.clear();
     this.progress.setTransferredLength(this.#transferredLength);
     this.progress.transferred(0);
-    this.#hasRun = true;
 
     for (const [nodes, make] of [
       [dirs, "makeFolder"],
@@ -321,8 +309,6 @@ export class TransferStream {
         this.#toTransfer[kind].add({ ...top, source, destination });
       }
     }
-    // The local copy of an edited file is never the file of the host, though both look alike when saved in the same second.
-    if (!this.#mayReplace) for (const { origin } of data.files) this.#sourceLooks.add(looksOf(origin.attrs));
     this.filesCount += data.files.length;
     this.progress.length += data.length;
   }

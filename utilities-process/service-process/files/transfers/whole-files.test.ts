@@ -4,11 +4,9 @@ import {
   chmodSync,
   chownSync,
   linkSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
-  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -392,28 +390,17 @@ test("a file replaces a link, and not the file of the same copy to which it lead
   assert.deepEqual(readTree(destination.currentPath), tree);
 });
 
-test("what is left of a failed file is emptied where nobody may remove it", async (t) => {
+test("a file is replaced also where nobody may remove the old one, which stays whole under its other names", async (t) => {
   const { open, prepare } = await startFiles(t);
   const { host } = await startTestHost(t, [
     "ForceCommand /usr/lib/openssh/sftp-server -P remove,posix-rename",
   ]);
-  const [source, destination] = [await open("local", { log: "a long text" }), await open(host)];
-  const transfer = await prepare(source, ["log"], destination);
-  rmSync(join(source.currentPath, "log"));
-  mkdirSync(join(source.currentPath, "log"));
-  assert.match((await run(transfer)).join(), /EISDIR/);
-  rmdirSync(join(source.currentPath, "log"));
-  writeTree(source.currentPath, { log: "short" });
-  const sizes = readdirSync(destination.currentPath).map(
-    (name) => statSync(join(destination.currentPath, name)).size,
-  );
-  assert.deepEqual(sizes, [0]);
-
-  // The old file, which steps aside there, may have another name.
-  const [mirror, other] = [await open(host, { log: "older" }), join(temporaryFolder(t), "log")];
-  linkSync(join(mirror.currentPath, "log"), other);
-  assert.deepEqual(await run(await prepare(source, ["log"], mirror, answering({ log: "replace" }))), []);
-  assert.equal(readFileSync(other, "utf8"), "older");
+  const [source, destination] = [await open("local", { log: "new" }), await open(host, { log: "old" })];
+  const other = join(temporaryFolder(t), "log");
+  linkSync(join(destination.currentPath, "log"), other);
+  const transfer = await prepare(source, ["log"], destination, answering({ log: "replace" }));
+  assert.deepEqual(await run(transfer), []);
+  assert.deepEqual([readTree(destination.currentPath).log, readFileSync(other, "utf8")], ["new", "old"]);
 });
 
 test("folders are merged also where a server does not tell what a link leads to", async (t) => {
