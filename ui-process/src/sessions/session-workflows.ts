@@ -16,6 +16,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { windowId } from "../base/window/window-identity.ts";
+import { isTextBelowCursor } from "../terminal/addons/read-buffer.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -64,8 +65,11 @@ function* runSnippetInBroadcastTerminals(
     if (!mediator || connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log")
       continue;
     const { prompt, terminalApi } = mediator;
+    // Over Mosh, an editor fills the normal screen.
     const isFilled =
-      terminalApi.bufferType === "alternate" && !multiplexer.test(activeCommand?.command ?? "");
+      terminalApi.bufferType === "alternate"
+        ? !multiplexer.test(activeCommand?.command ?? "")
+        : isTextBelowCursor(terminalApi.terminal);
     // What the user has begun to type is only seen in the active terminal.
     const isFree = prompt.isShown && !isFilled && (isActive || prompt.isLineEmpty);
     if (isFree) mediator.execSnippet(snippet.script, { skipAutoFocus: true });

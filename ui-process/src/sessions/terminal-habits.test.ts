@@ -144,13 +144,13 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, but not in a pager or behind a begun line there, nor in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, but not in a pager, an editor or behind a begun line there, nor in somebody else's terminal or a replay",
     async () => {
       await page.keyboard.type("less /etc/services\n");
       await page.waitForFunction(
         () => singletonsForUi.mediatorPool.values().next().value?.terminalApi.bufferType === "alternate",
       );
-      for (const count of [2, 3, 4, 5, 6]) {
+      for (const count of [2, 3, 4, 5, 6, 7]) {
         await page.keyboard.press("Control+L");
         await page.waitForFunction(
           (count) => storeForUi.store.getState().terminals.tabs.length === count,
@@ -164,6 +164,9 @@ test("local terminals are the user's own", async (t) => {
         const { terminalApi, prompt } = mediators[3]!;
         terminalApi.type("rm -r old");
         while (prompt.isLineEmpty) await new Promise((resolve) => setTimeout(resolve, 50));
+        // Mosh shows an editor like this.
+        mediators[4]!.terminalApi.type("printf '\\e[2J\\e[?2004h\\e[9Hnotes.txt\\e[H'; sleep 600\r");
+        await mediators[4]!.prompt.untilFree();
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
           mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
@@ -196,12 +199,12 @@ test("local terminals are the user's own", async (t) => {
       const line = "echo ran $((6*7))\r";
       assert.deepEqual(
         sent.map((text) => text.replace(/\p{Cc}\[20[01]~/gu, "")),
-        ["", "", "", "", line, line],
+        ["", "", "", "", "", line, line],
       );
       const titles = await page.evaluate(() =>
         Object.values(storeForUi.store.getState().terminals.all).map(({ title }) => title),
       );
-      await page.getByText(`No empty prompt: ${titles[0]}, ${titles[3]}`).waitFor();
+      await page.getByText(`No empty prompt: ${titles[0]}, ${titles[3]}, ${titles[4]}`).waitFor();
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

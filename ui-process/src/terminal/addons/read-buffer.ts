@@ -57,6 +57,15 @@ export function isCursorAtLineEnd({ buffer }: Pick<Terminal, "buffer">): boolean
   return !next?.isWrapped || next.translateToString(true).trim() === "";
 }
 
+/** Whether anything stands below the line with the cursor, as in an editor. Below a prompt, nothing does. */
+export function isTextBelowCursor({ buffer, rows }: Pick<Terminal, "buffer" | "rows">): boolean {
+  const { baseY, cursorY } = buffer.active;
+  for (let row = baseY + cursorY + 1; row < baseY + rows; row++) {
+    if (buffer.active.getLine(row)?.translateToString(true)) return true;
+  }
+  return false;
+}
+
 /** What the user has typed after a prompt that ends here, up to the cursor and including wrapped lines. */
 export function getUserInput({ buffer }: Pick<Terminal, "buffer">, promptEnd: BufferPosition): string {
   const { active } = buffer;
