@@ -98,7 +98,8 @@ test("a login that a proxy refuses is not one to repeat", async (t) => {
 test("a login that a proxy refuses is sent once for all hosts that are opened together", async (t) => {
   const proxy = await startHttpProxy(t);
   const provider = makeSshProvider(t);
-  const identity = { username: "guest", password: "old" };
+  // Two proxies have just refused that of the test above, so a third one would not even get it.
+  const identity = { username: "guest", password: "outdated" };
   const settings = { proxy: { hostname: "127.0.0.1", port: proxy.port, type: "http", identity } } as never;
   const attempts = Array.from({ length: 6 }, () => testConnection(t, testHost(1, settings)));
   const [first, ...others] = attempts.map(
