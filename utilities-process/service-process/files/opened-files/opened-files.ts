@@ -73,24 +73,23 @@ export class OpenedFiles {
     const findVersion = async () => remoteVersionOf(await destination.client.getAttrs(remotePath));
     let replaceable = origin?.remoteVersion;
     let isCutShort = false;
-    const mayReplace = async () => {
-      if (!origin) return true;
+    const confirmReplacing = async () => {
+      if (!origin) return;
       const version = await findVersion();
       // Nobody would miss the part that the last try has left there.
       if (version !== replaceable && !isCutShort) {
-        const answer = await requestTransfer({
+        const { behavior } = await requestTransfer({
           text: filename,
           place: `${origin.hostName}: ${remotePath}`,
           isSingle: true,
           isDirectory: false,
           doubt: "changedByOthers",
-        }).catch(() => undefined);
-        if (answer?.behavior !== "replace") return false;
+        });
+        if (behavior !== "replace") throw new SftpUserError();
       }
       replaceable = version;
-      return true;
     };
-    if (!(await mayReplace())) throw new SftpUserError();
+    await confirmReplacing();
     const folder = destination.clone(posix.dirname(remotePath));
     const [data] = await source.getDirectoryData([await source.getEntry(filename)], { destination: folder });
     const item = { behavior: "merge", newName: posix.basename(remotePath), clashes: true } as const;
@@ -98,7 +97,7 @@ export class OpenedFiles {
     let isSkipped = false;
     const stream = new TransferStream(source, folder, [{ data: data!, ...item }], {
       mode: origin?.remoteMode,
-      mayReplace,
+      confirmReplacing,
       onReading: () => {
         version = watcher.version;
       },

@@ -1,6 +1,5 @@
 import { NO_SUCH_FILE } from "#native/libvellmar/sftp-answer.ts";
 import { hasStatus } from "#shared/failure.ts";
-import { SftpUserError } from "#shared/files/errors.ts";
 import {
   type FileAttributes,
   isDirectory,
@@ -25,8 +24,11 @@ const DEFAULT_MODE = 0o644;
 export interface WritingOptions {
   /** For new files, in place of their source's. */
   mode?: number;
-  /** Given for an edited file: asked just before the old one is replaced, which may have changed meanwhile. */
-  mayReplace?: () => Promise<boolean>;
+  /**
+   * Given for an edited file, and called just before the old one is replaced, which may have changed meanwhile. Rejects with
+   * `SftpUserError` if the user keeps that.
+   */
+  confirmReplacing?: () => Promise<void>;
   /** Called whenever a file is about to be read, since a further attempt reads it as it is then. */
   onReading?: () => void;
   /** Called whenever a file is about to be written in place. */
@@ -94,7 +96,7 @@ export class FileCopier {
       count(-copied);
       const old = await this.#findOld(file, path);
       await this.#withSource(file, async (source) => {
-        const isEdit = this.#parts.options.mayReplace && old && isRegularFile(old);
+        const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
         if (isInPlace || (isEdit && source.attrs.size <= LARGE_FILE_BYTES))
           await this.#writeInPlace(file, path, old, source, count);
         else await this.#writeBeside(file, path, old, source, count);
@@ -170,7 +172,7 @@ export class FileCopier {
         whileClosing: this.#mayExist(file) ? undefined : () => this.#places.refuseNewcomer(path),
       });
       await keeping;
-      await this.#refuseIfChanged();
+      await this.#parts.options.confirmReplacing?.();
       this.#parts.abandoned.throwIfAborted();
       await this.#places.placeFile(made, path, old).catch((error) => {
         if (isConnectionLost(error)) this.#cutOff.add(file);
@@ -184,11 +186,6 @@ export class FileCopier {
     }
   }
 
-  async #refuseIfChanged(): Promise<void> {
-    const { mayReplace } = this.#parts.options;
-    if (mayReplace && !(await mayReplace())) throw new SftpUserError();
-  }
-
   async #writeInPlace(
     file: Placed,
     path: string,
@@ -199,7 +196,7 @@ export class FileCopier {
     const { client } = this.#parts.destination;
     if (old && isSymbolicLink(old)) throw inTheWay(old);
     if (old) await this.#refuseHarm(path, old, source);
-    await this.#refuseIfChanged();
+    await this.#parts.options.confirmReplacing?.();
     this.overwriting.add(file);
     this.#parts.options.onOverwriting?.();
     let writer: FileWriter | undefined;
@@ -250,7 +247,7 @@ export class FileCopier {
     }: { signal?: AbortSignal; before?: Promise<void>; whileClosing?: () => Promise<void> },
   ): Promise<void> {
     // Of an edited file that is saved while it is read, a part of each version would arrive.
-    const findVersion = async () => this.#parts.options.mayReplace && reader.version?.();
+    const findVersion = async () => this.#parts.options.confirmReplacing && reader.version?.();
     let copied = 0;
     try {
       await before;

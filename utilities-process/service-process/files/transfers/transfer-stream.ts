@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Dispose } from "#shared/dispose.ts";
 import { Subject } from "#shared/event-stream.ts";
+import { SftpUserError } from "#shared/files/errors.ts";
 import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import {
   type DeferredFile,
@@ -86,29 +87,19 @@ export class TransferStream {
     source: SftpSession,
     destination: SftpSession,
     items: TransferItemData[],
-    { requestTransfer, mayReplace, beforeEnd, ...options }: TransferOptions = {},
+    { requestTransfer, beforeEnd, ...options }: TransferOptions = {},
   ) {
     this.source = source;
     this.destination = destination;
     this.#requestTransfer = requestTransfer;
     this.#beforeEnd = beforeEnd;
     // The local copy of an edited file is never the file of the host, though both look alike when saved in the same second.
-    const sources = mayReplace ? [] : items.flatMap(({ data }) => data.files);
+    const sources = options.confirmReplacing ? [] : items.flatMap(({ data }) => data.files);
     this.#writer = new DestinationWriter({
       source,
       destination,
       sourceLooks: new Set(sources.map(({ origin }) => looksOf(origin.attrs))),
-      options: {
-        ...options,
-        mayReplace:
-          mayReplace &&
-          (async () => {
-            if (await mayReplace()) return true;
-            void this.close();
-            return false;
-          }),
-        onOverwriting: () => this.#overwritingBegun.emit(),
-      },
+      options: { ...options, onOverwriting: () => this.#overwritingBegun.emit() },
       closed: this.#closed.signal,
       abandoned: this.#abandoned.signal,
     });
@@ -365,6 +356,8 @@ export class TransferStream {
     } catch (error) {
       this.#failures.set(node, error);
       if (error instanceof CutShortError) this.#cutShort.add(node);
+      // The user keeps what the host has.
+      if (error instanceof SftpUserError) void this.close();
     }
   }
 
