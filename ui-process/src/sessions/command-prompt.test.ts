@@ -61,3 +61,15 @@ test("a prompt is free once the line that the user has begun there is entered, a
   await print(`\r\n\x1b[?2004lnotes\r\n${ASK_FOR_MARKS}$ `);
   assert.equal(isFree, true);
 });
+
+test("what has ended a pager is not taken for a begun line", async () => {
+  const { prompt, print } = openTerminal();
+  await print(`${ASK_FOR_MARKS}$ `);
+  prompt.takeInput("less notes\r");
+  await print("\x1b[?1049hnotes\r\n:");
+  prompt.takeInput("q");
+  await print(`\x1b[?1049l${ASK_FOR_MARKS}$ `);
+  assert.equal(prompt.isLineEmpty, true);
+  prompt.takeInput("l");
+  assert.equal(prompt.isLineEmpty, false);
+});

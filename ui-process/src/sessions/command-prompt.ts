@@ -9,7 +9,7 @@ const BRACKETED_PASTE = 2004;
 /** A prompt without that stays as it is for so long, while the lines of a program go on. */
 const REST_MS = 500;
 /** How questions, other texts and the lines of pagers end, as in "login:", "Press any key" and "9%". */
-const endOfText = /(?:^|[\p{Script=Latin}\d.:?!)\]-]|(?:^|\s)[\d.]+%)$/u;
+const endOfText = /(?:[\p{Script=Latin}\d.:?!)\]-]|(?:^|\s)[\d.]+%)$/u;
 /** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
 const endOfLine = /[\r\x03\x04\x15]$/;
@@ -21,6 +21,8 @@ export class CommandPrompt {
   #isShown = false;
   #isAsking = false;
   #isLineBegun = false;
+  /** The screen on which the user has last typed. */
+  #typedOn: "normal" | "alternate" = "normal";
   #hasAskedForMarks = false;
   #rest: ReturnType<typeof setTimeout> | undefined;
   readonly #terminalApi: Emulator;
@@ -46,7 +48,10 @@ export class CommandPrompt {
 
   /** Whether nothing of the user's stands in the line. A shell that reports its prompt also tells of erased text. */
   get isLineEmpty(): boolean {
-    return !this.#isLineBegun || this.#terminalApi.shellIntegrationBridgeAddon.isAtEmptyPrompt;
+    const { terminal, shellIntegrationBridgeAddon } = this.#terminalApi;
+    // Such as the "q" that has ended a pager.
+    const wasForProgram = this.#typedOn === "alternate" && terminal.buffer.active.type === "normal";
+    return !this.#isLineBegun || wasForProgram || shellIntegrationBridgeAddon.isAtEmptyPrompt;
   }
 
   /** Resolves once a line can be entered without becoming the end of one that the user has begun. */
@@ -64,6 +69,7 @@ export class CommandPrompt {
   takeInput(keys: string): void {
     if (mouseReport.test(keys)) return;
     this.#isLineBegun = !endOfLine.test(keys);
+    this.#typedOn = this.#terminalApi.terminal.buffer.active.type;
     if (keys.endsWith("\r")) this.#forget();
   }
 

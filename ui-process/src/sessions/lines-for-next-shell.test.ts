@@ -13,6 +13,7 @@ test("a script is split behind each line that only opens a shell", () => {
     "ssh -p 2222 -i ~/.ssh/web ada@web2",
     "ssh web2 -A",
     "docker exec -it web /bin/bash",
+    "docker compose exec web bash",
     "kubectl exec -it web -- sh",
     "exec zsh -l",
   ];

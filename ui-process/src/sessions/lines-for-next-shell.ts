@@ -24,7 +24,11 @@ function opensShell([program = "", ...words]: string[]): boolean {
     // With these options, it only forwards ports.
     return operandsAt(/^-[bcDEeFIiJLlmoPpRSw]$/).length === 1 && !hasOption(/^-[^io]*[fN]/);
   if (CONTAINER_TOOLS.includes(program))
-    return /\b(?:exec|run) (?:.* )?-\w*i/.test(words.join(" ")) && isShell(words.at(-1));
+    // Compose opens a terminal by itself.
+    return (
+      /compose\b.* (?:exec|run) |\b(?:exec|run) (?:.* )?-\w*i/.test([program, ...words].join(" ")) &&
+      isShell(words.at(-1))
+    );
   return isShell(program) && words.every((word) => word.startsWith("-"));
 }
 
