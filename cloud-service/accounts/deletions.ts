@@ -57,6 +57,7 @@ export class Deletions {
       const former = account.known_email;
       // Its user can sign up anew with the same provider.
       database.run("DELETE FROM sign_on_identities WHERE account_id = ?", account.id);
+      // An account that has never changed its address has that itself, and leaves it, too.
       accounts.chooseAddress(account, accounts.find(former) ? freeAddressOf(account) : former);
       sessions.endAllForReset(account);
       this.begin(account);
