@@ -24,20 +24,9 @@ export class SftpLinks {
   #areFollowed: boolean | undefined;
   /** Whether a new link's text is not told, or not even kept, as it was given. */
   #areTextsChanged = false;
-  /** Where links may stand that were only made to try them out. */
-  #trials: string[] = [];
 
   constructor(sftp: SFTPWrapper) {
     this.#sftp = sftp;
-  }
-
-  /**
-   * What an earlier connection has shown holds for this one, which may rename a link before it looks at any. It may have been
-   * lost while it tried links out.
-   */
-  learnFrom(earlier: SftpLinks): void {
-    this.#areFollowed ??= earlier.#areFollowed;
-    for (const path of earlier.#trials) void this.#remove(path).catch(() => {});
   }
 
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
@@ -139,7 +128,6 @@ export class SftpLinks {
       const [attrs, target] = await Promise.all([looking, this.find(path)]);
       return (attrs ?? target) !== undefined;
     };
-    this.#trials = [target, link];
     await this.#request(link, target, false);
     const [isSwapped, isRight] = await Promise.all([target, link].map(isThere));
     await this.#remove(isSwapped ? target : link).catch(() => {});

@@ -98,11 +98,6 @@ export class Sftp {
     return attributesOf(await sftpAnswer<FileAttributes>((answer) => this.#sftp.stat(path, answer)));
   }
 
-  /** Call this when a connection to the same host takes the place of an earlier one. */
-  learnFrom(earlier: Sftp): void {
-    this.#links.learnFrom(earlier.#links);
-  }
-
   /** `finalPath` is where the link will stand, if it is made elsewhere. */
   symlink(linkPath: string, targetPath: string, finalPath?: string): Promise<void> {
     return this.#links.make(linkPath, targetPath, finalPath);

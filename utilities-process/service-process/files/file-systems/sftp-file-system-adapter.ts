@@ -15,7 +15,6 @@ export class SftpFileSystemAdapter implements FileSystemClient {
   /** All sessions and copies that share this client go on over the new channel. */
   replaceChannel(sftp: Sftp): void {
     this.#sftp.end();
-    sftp.learnFrom(this.#sftp);
     this.#sftp = sftp;
   }
 

@@ -134,9 +134,9 @@ export class PlaceTaker {
   async placeAny(made: string, path: string): Promise<void> {
     const { client } = this.#destination;
     if (!this.#outdated.has(made)) {
-      const old = await client.getAttrs(path);
+      const [old, grown] = await Promise.all([path, made].map((either) => client.getAttrs(either)));
       // It has its place already if only the answer to that was lost.
-      if (old && !(await client.getAttrs(made))) return;
+      if (old && !grown) return;
       const place = () => client.rename(made, path);
       if (!old) return place();
       if (isSymbolicLink(old)) return this.replaceLink(path, old, place);

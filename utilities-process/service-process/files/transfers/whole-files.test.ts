@@ -466,24 +466,6 @@ test("where the server would rename what a link leads to, none takes the place o
   assert.deepEqual(readTree(destination.currentPath), old);
 });
 
-test("links that only tell how a server reads them are removed, also after a cut line", async (t) => {
-  const { open, prepare, client } = await startFiles(t);
-  const { sshd, privateKey } = await startTestHost(t);
-  const relay = await startTcpRelay(t, sshd.port, 20);
-  const host = testHost(relay.port, { identity: { ssh_key: { private_key: privateKey } } });
-  const tree = { link: "-> somewhere" };
-  const destination = await open(host);
-  const transfer = await prepare(await open("local", tree), "all", destination);
-  const failures = run(transfer);
-  for await (const _ of watch(destination.currentPath)) break;
-  relay.cut();
-  assert.match((await failures).join(), /Connection lost/);
-  assert.notDeepEqual(readTree(destination.currentPath), {});
-  await destination.reconnect(testConnection(t, host).connection, client);
-  assert.deepEqual(await run(transfer), []);
-  assert.deepEqual(readTree(destination.currentPath), tree);
-});
-
 test("a connection that is lost while a link or folder is made is named, and a retry finishes the link", async (t) => {
   const client = new LocalFileSystem();
   const folder = temporaryFolder(t);
