@@ -18,8 +18,6 @@ export class DestinationWriter {
   #replacing = new Map<string, string>();
   /** Whether a folder may take the place of another. Asked before the first one is made. */
   #canReplace: Promise<boolean> | undefined;
-  /** Those that were being made when the connection was lost. Each may be there, though perhaps not finished. */
-  #cutOff = new WeakSet<Placed>();
 
   constructor(parts: CopyParts) {
     this.#source = parts.source;
@@ -84,13 +82,12 @@ export class DestinationWriter {
     const make = () => client.symlink(path, target, this.#destination.fullPath(link.destination));
     await this.#places.refuseTaken(path);
     await make().catch(async (error) => {
-      if (isConnectionLost(error)) this.#cutOff.add(link);
       const old = await this.#findInTheWay(path);
       // Some hosts let nobody make links.
       if (!old || isForbidden(error)) throw error;
       if (!isSymbolicLink(old)) throw inTheWay(old);
       if ((await client.readlink(path, old.size)) === target) return;
-      if (!(link.mayExist || this.#cutOff.has(link))) throw inTheWay(old);
+      if (!link.mayExist) throw inTheWay(old);
       await this.#places.replaceLink(path, old, make);
     });
     this.#places.take(path);

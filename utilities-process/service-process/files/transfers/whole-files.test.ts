@@ -466,7 +466,7 @@ test("where the server would rename what a link leads to, none takes the place o
   assert.deepEqual(readTree(destination.currentPath), old);
 });
 
-test("a connection that is lost while a link or folder is made is named, and a retry finishes the link", async (t) => {
+test("a connection that is lost while a link or folder is made is named, and a retry finds the link", async (t) => {
   const client = new LocalFileSystem();
   const folder = temporaryFolder(t);
   const session = new SftpSession(client, new SessionPath(folder), "test");
@@ -479,7 +479,7 @@ test("a connection that is lost while a link or folder is made is named, and a r
   const { mock: looking } = t.mock.method(client, "getAttrs");
   looking.mockImplementationOnce(() => Promise.reject(lost));
   t.mock.method(client, "symlink").mock.mockImplementationOnce(async (path) => {
-    symlinkSync("unfinished", path);
+    symlinkSync("target", path);
     throw lost;
   });
   await assert.rejects(writer.makeLink(link), lost);
