@@ -68,8 +68,9 @@ test("the end of the output arrives even if its shell ended long before", async 
     connection,
     { rows: 24, columns: 80, term: "xterm", reportSecret: "" },
     {
-      // Output beyond the first million characters waits in the terminal's own buffer, so the shell can exit.
-      onReady: (shell) => shell.sendData("stty -echo; echo $((1000 + 1)) $$; printf %1020000d 7; exit\r"),
+      // Output beyond the first million characters waits in the terminal's own buffer, so the shell can exit. That holds
+      // 13 KB at least; with more to come, the shell would wait for ever.
+      onReady: (shell) => shell.sendData("stty -echo; echo $((1000 + 1)) $$; printf %1010000d 7; exit\r"),
       onShellIntegrationStatus() {},
       onOutput(piece) {
         text += piece;
