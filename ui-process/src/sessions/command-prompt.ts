@@ -54,9 +54,14 @@ export class CommandPrompt {
     return !this.#isLineBegun || wasForProgram || shellIntegrationBridgeAddon.isAtEmptyPrompt;
   }
 
-  /** Resolves once a line can be entered without becoming the end of one that the user has begun. */
+  /** Whether a line can be entered without becoming the end of one that the user has begun. */
+  get isFree(): boolean {
+    return this.#isShown && !this.#isLineBegun;
+  }
+
+  /** Look at `isFree` again after this: of several who have waited for one prompt, the first takes it. */
   untilFree(): Promise<void> {
-    if (this.#isShown && !this.#isLineBegun) return Promise.resolve();
+    if (this.isFree) return Promise.resolve();
     return new Promise((resolve) => {
       const stop = this.onFree.subscribe(() => {
         stop();

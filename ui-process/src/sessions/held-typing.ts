@@ -41,9 +41,8 @@ export class HeldTyping {
     this.#isShellOpen = true;
     if (!this.#keys?.length) this.#keys = undefined;
     await Promise.allSettled([startupSnippet]);
-    // At the first one, the snippet may still have lines for a shell that it has opened.
-    do await this.#prompt.untilFree();
-    while (!this.#prompt.isShown);
+    // The snippet may still have lines for a shell that it has opened, and they come first.
+    while (!this.#prompt.isFree) await this.#prompt.untilFree();
     const keys = this.#keys ?? [];
     this.#keys = undefined;
     for (const each of keys) this.#terminalApi.type(each);

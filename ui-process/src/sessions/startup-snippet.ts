@@ -41,7 +41,8 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
     yield* call(() => mediator.untilSetUp());
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  yield* call(() => mediator.prompt.untilFree());
+  // The first prompt may get what the user has typed before it.
+  while (!mediator.prompt.isFree) yield* call(() => mediator.prompt.untilFree());
   // The next session of the terminal runs the snippet itself.
   if (mediator.currentConnection !== session) return;
   if (isForContext) hasRunOnce.add(mediator);

@@ -20,6 +20,7 @@ import {
   runInTerminal,
   untilConnected,
   untilTerminalHasFocus,
+  untilTerminalSays,
   untilUserIsKnown,
 } from "#testing/terminal-tabs.ts";
 
@@ -199,12 +200,14 @@ test("what is typed before a local shell is there does not get into the command 
       const [mediator] = singletonsForUi.mediatorPool.values();
       if (!mediator) return;
       stop();
-      mediator.terminalApi.type("git st");
+      mediator.terminalApi.type("echo typed in $PW");
     });
   });
   await dispatchLocal(page, "OPEN_WORKSPACE_TEMPLATE", { template: saved.local_id });
-  const state = await untilState(page, (state) => terminalsOf(state).some((each) => each.activeCommand));
-  assert.equal(terminalsOf(state)[0]!.activeCommand!.command, "cd /usr && sleep 54321");
+  await untilTerminalSays(page, /echo typed in \$PW$/);
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("D\n");
+  await untilTerminalSays(page, /\ntyped in .+\n.*cd \/usr && sleep 54321$/);
 });
 
 test("a protocol that a saved workspace has to ask for can be saved with it", async (t) => {
