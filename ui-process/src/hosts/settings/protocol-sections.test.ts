@@ -160,7 +160,8 @@ test("the cards of the protocols", async (t) => {
 
     await panel(page).getByLabel("Identity field", { exact: true }).click();
     const identityRow = slidForm(page, "Select Identity").getByRole("listitem").and(page.locator(":focus"));
-    await slidForm(page, "Select Identity").getByPlaceholder("Search").press("ArrowDown");
+    const search = slidForm(page, "Select Identity").getByPlaceholder("Search");
+    await search.and(page.locator(":focus")).press("ArrowDown");
     await identityRow.filter({ hasText: "audit" }).press("Enter");
     await untilEqual(identities, ["audit", "merged"]);
     await button("Clear Identity field").click();
