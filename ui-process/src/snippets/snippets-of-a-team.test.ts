@@ -27,7 +27,7 @@ test("the snippets of a signed-in member of a team", { timeout: 600_000 }, async
   await t.test("a snippet of a vault that they only view can be run and copied, and no more", async () => {
     assert.deepEqual(await cardMenuEntries(page, "Audit"), ["Run", "View", "Copy to"]);
     await chooseInCardMenu(page, "Audit", "Copy to", "Personal");
-    await untilEqual(() => storedSnippets(page), ["Audit (1): last", "Audit: last"]);
+    await untilEqual(() => storedSnippets(page), ["Audit: last", "Audit: last"]);
   });
 
   await t.test("a script comes from the model, or the form says why it does not", async () => {

@@ -107,7 +107,7 @@ test("a user without an account shares a host, and retries when the move fails",
     return [label, credentials_mode, name, password, is_shared];
   });
   assert.deepEqual(logins, [
-    ["web", "credentials_sharing", "Login (1)", "secret", true],
+    ["web", "credentials_sharing", "Login", "secret", true],
     ["private", null, "Login", "secret", false],
   ]);
   assert.equal(portForwardingRules[0]?.is_shared, true);

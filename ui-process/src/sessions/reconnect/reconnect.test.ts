@@ -128,13 +128,14 @@ test(
   needsRoot("to make a user"),
   async (t) => {
     const { sshd, page } = await startLinkedSession(t);
-    await page.evaluate(() =>
+    await page.evaluate(async () => {
+      await [...singletonsForUi.mediatorPool.values()][0]!.prompt.untilFree();
       storeForUi.store.dispatch({
         type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
         payload: { script: "echo $((40+2)); sleep 600\necho never" },
         meta: { scope: "local" },
-      } as never),
-    );
+      } as never);
+    });
     await untilTerminalSays(page, /\n42/);
     await dropSessions(sshd);
     process.kill(sshd.pid);
