@@ -260,7 +260,8 @@ test("a snippet that runs in all terminals of a broadcasting workspace runs once
     return id;
   });
   await page.waitForFunction((id) => storeForUi.store.getState().terminals.all[id]!.isActive, activeId);
-  await page.evaluate(() => {
+  await page.evaluate(async () => {
+    await Promise.all([...singletonsForUi.mediatorPool.values()].map(({ prompt }) => prompt.untilFree()));
     const payload = { script: "echo asking-$((6*7)); read -r answer; echo got-$answer." };
     storeForUi.store.dispatch({
       type: "RUN_SNIPPET_IN_ACTIVE_TERMINALS",
