@@ -163,7 +163,9 @@ test("among 2,000 hosts", async (t) => {
     await search(page, "host");
     const areInOneRow = async () => {
       const boxes = await Promise.all([300, 302].map((number) => card(page, `Host ${number}`).boundingBox()));
-      return boxes[0]!.y === boxes[1]!.y;
+      const [first, second] = boxes;
+      // Each has none for a moment while the list draws its entries in other columns.
+      return first && second && first.y === second.y;
     };
     await untilEqual(areInOneRow, false);
     // In the list, this key also takes the selection away.
