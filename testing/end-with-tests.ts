@@ -5,7 +5,7 @@ const children = new Set<ChildProcess>();
 process.on("exit", () => {
   for (const child of children) child.kill();
 });
-// The runner ends a file that takes too long with this signal, which by default would skip the clean-up above.
+// Whoever ends the tests early sends this signal, which by default would skip the clean-up above.
 process.on("SIGTERM", () => process.exit(1));
 
 /** Kills a child when this process exits at the latest, because an aborted test does not run its own clean-up. */

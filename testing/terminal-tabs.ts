@@ -63,14 +63,10 @@ export const connectionProcesses = (page: Page): Promise<string[]> =>
   );
 
 export async function untilConnected(page: Page): Promise<void> {
-  await page.waitForFunction(
-    () => {
-      const terminals = Object.values(storeForUi.store.getState().terminals.all);
-      return terminals.length > 0 && terminals.every((each) => each.connectionProcess === "succeeded");
-    },
-    undefined,
-    { timeout: PATIENCE_MS },
-  );
+  await page.waitForFunction(() => {
+    const terminals = Object.values(storeForUi.store.getState().terminals.all);
+    return terminals.length > 0 && terminals.every((each) => each.connectionProcess === "succeeded");
+  });
 }
 
 export const untilDropped = (page: Page) =>
@@ -80,9 +76,7 @@ export const untilDropped = (page: Page) =>
 
 /** A terminal takes the focus a moment after it is connected: what is typed before that is lost. */
 export const untilTerminalHasFocus = (page: Page) =>
-  page.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"), undefined, {
-    timeout: PATIENCE_MS,
-  });
+  page.waitForFunction(() => document.activeElement?.matches(".xterm-helper-textarea"));
 
 /** Keys that follow the end of a session without a pause are taken for the rest of what was typed there. */
 export const pauseTyping = (page: Page) => page.waitForTimeout(1100);

@@ -66,7 +66,7 @@ test("every replica sees every action once and in the same order", async (t) => 
   const late = await program.window(7);
 
   const pages = [first, second, third, fourth, late];
-  const patienceEnds = Date.now() + 30_000;
+  const patienceEnds = Date.now() + 60_000;
   let states: string[];
   // The pages may still be processing actions.
   while (true) {

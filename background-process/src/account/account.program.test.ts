@@ -9,9 +9,8 @@ import { recordTraffic, settled, startDevice } from "./test-program.ts";
 
 const email = "ada@example.com";
 const password = "planted password";
-const patience = { timeout: 120_000 };
 
-test("an account survives a restart, and its secrets never cross the network", patience, async (t) => {
+test("an account survives a restart, and its secrets never cross the network", async (t) => {
   const cloudFolder = temporaryFolder(t);
   const service = await startTestCloud(t, cloudFolder);
   const wire = await recordTraffic(t, service);

@@ -15,40 +15,44 @@ import { type Device, settled, startDevice } from "./test-program.ts";
 
 const email = "ada@example.com";
 const password = "correct horse";
-const patience = { timeout: 120_000 };
 
 const saveHost = (device: Device, host: object) => device.ask<HostFields>("SAVE_HOST", { host });
 
-test("a second device logs in to a server with what it has received", {
-  ...patience,
-  ...needsRoot("to make a user"),
-}, async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t);
-  const service = await startTestCloud(t);
-  const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
-  await Promise.all([settled(here), settled(there)]);
-  await here.ask("EMAIL_SIGN_UP", { email, password });
-  const identity = { is_visible: false, username: user.name, password: user.password };
-  await saveHost(here, { label: "server", address: "127.0.0.1", ssh_config: { port: sshd.port, identity } });
-  await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
+test(
+  "a second device logs in to a server with what it has received",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t);
+    const service = await startTestCloud(t);
+    const [here, there] = await Promise.all([startDevice(t, service), startDevice(t, service)]);
+    await Promise.all([settled(here), settled(there)]);
+    await here.ask("EMAIL_SIGN_UP", { email, password });
+    const identity = { is_visible: false, username: user.name, password: user.password };
+    await saveHost(here, {
+      label: "server",
+      address: "127.0.0.1",
+      ssh_config: { port: sshd.port, identity },
+    });
+    await here.ask("SYNC_SEQUENTIALLY", "does-not-block-ui");
 
-  await there.ask("LOGIN", { username: email, password, rememberPassword: true });
-  await there.showsHosts("server");
-  const host = await there.page.evaluate(() => storeForUi.store.getState().entities.hosts[0]!);
-  await openHosts(there.page, host);
-  await answer(there.page, /can not be established/);
-  await untilConnected(there.page);
-  assert.equal(await runInTerminal(there.page, "whoami"), user.name);
+    await there.ask("LOGIN", { username: email, password, rememberPassword: true });
+    await there.showsHosts("server");
+    const host = await there.page.evaluate(() => storeForUi.store.getState().entities.hosts[0]!);
+    await openHosts(there.page, host);
+    await answer(there.page, /can not be established/);
+    await untilConnected(there.page);
+    assert.equal(await runInTerminal(there.page, "whoami"), user.name);
 
-  await there.ask("SYNC_HISTORY");
-  await here.ask("SYNC_HISTORY");
-  await here.page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 1);
-  const [entry] = await here.page.evaluate(() => storeForUi.store.getState().entities.histories);
-  assert.deepEqual([entry!.label, entry!.username], ["server", user.name]);
-});
+    await there.ask("SYNC_HISTORY");
+    await here.ask("SYNC_HISTORY");
+    await here.page.waitForFunction(() => storeForUi.store.getState().entities.histories.length === 1);
+    const [entry] = await here.page.evaluate(() => storeForUi.store.getState().entities.histories);
+    assert.deepEqual([entry!.label, entry!.username], ["server", user.name]);
+  },
+);
 
-test("logging out during a sync leaves no data for the next user", patience, async (t) => {
+test("logging out during a sync leaves no data for the next user", async (t) => {
   const service = await startTestCloud(t);
   const device = await startDevice(t, service);
   await settled(device);
@@ -95,7 +99,7 @@ const syncedHosts = async (device: Device): Promise<HostFields[]> => {
   return device.page.evaluate(() => storeForUi.store.getState().entities.hosts);
 };
 
-test("an edit that was made offline undoes nothing that others have edited since", patience, async (t) => {
+test("an edit that was made offline undoes nothing that others have edited since", async (t) => {
   const service = await startTestCloud(t);
   const relay = await startTcpRelay(t, Number(new URL(service.address).port));
   const line = { address: `http://127.0.0.1:${relay.port}` };
@@ -125,7 +129,7 @@ test("an edit that was made offline undoes nothing that others have edited since
   }
 });
 
-test("a new host replaces no other after the data folder was put back from a copy", patience, async (t) => {
+test("a new host replaces no other after the data folder was put back from a copy", async (t) => {
   const service = await startTestCloud(t);
   const relay = await startTcpRelay(t, Number(new URL(service.address).port));
   const line = { address: `http://127.0.0.1:${relay.port}` };

@@ -10,7 +10,6 @@ import { makeHost } from "../storage/test-actions.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
 const newPassword = "battery staple";
-const patience = { timeout: 120_000 };
 const schemas = ["v3", "v5"] as const;
 
 async function openAccount(t: TestContext, schema: (typeof schemas)[number]) {
@@ -63,29 +62,25 @@ async function assertTakenOver(here: TestDevice, there: TestDevice): Promise<voi
 }
 
 for (const schema of schemas) {
-  test(
-    `a new password opens everything on every device, and the old one nothing, in schema ${schema}`,
-    patience,
-    async (t) => {
-      const { here, there } = await openAccount(t, schema);
-      const secret = await turnOnCodes(here);
-      assert.equal(await statusOf(replacePassword(here)), 487);
-      assert.equal(await statusOf(replacePassword(here, "000000")), 487);
-      assert.equal(await statusOf(there.sync()), undefined, "nothing has changed yet");
+  test(`a new password opens everything on every device, and the old one nothing, in schema ${schema}`, async (t) => {
+    const { here, there } = await openAccount(t, schema);
+    const secret = await turnOnCodes(here);
+    assert.equal(await statusOf(replacePassword(here)), 487);
+    assert.equal(await statusOf(replacePassword(here, "000000")), 487);
+    assert.equal(await statusOf(there.sync()), undefined, "nothing has changed yet");
 
-      await replacePassword(here, codeAt(secret, Date.now()));
-      assert.equal(await statusOf(there.sync()), 401, "other sessions have ended");
-      await here.sync();
-      const { token } = await here.facade.getSecurityToken(newPassword);
-      await here.facade.api.disableTwoFactorAuth({
-        security_token: token,
-        otp_token: codeAt(secret, Date.now()),
-      });
-      await assertTakenOver(here, there);
-    },
-  );
+    await replacePassword(here, codeAt(secret, Date.now()));
+    assert.equal(await statusOf(there.sync()), 401, "other sessions have ended");
+    await here.sync();
+    const { token } = await here.facade.getSecurityToken(newPassword);
+    await here.facade.api.disableTwoFactorAuth({
+      security_token: token,
+      otp_token: codeAt(secret, Date.now()),
+    });
+    await assertTakenOver(here, there);
+  });
 
-  test(`a mailed code lets the user set a new password, in schema ${schema}`, patience, async (t) => {
+  test(`a mailed code lets the user set a new password, in schema ${schema}`, async (t) => {
     const { service, here, there } = await openAccount(t, schema);
     await here.facade.api.sendVerificationCode();
     assert.equal(await statusOf(here.facade.api.sendVerificationCode()), 429);
@@ -99,7 +94,7 @@ for (const schema of schemas) {
   });
 }
 
-test("a change whose answer was lost says that the new password may count", patience, async (t) => {
+test("a change whose answer was lost says that the new password may count", async (t) => {
   const service = await startTestCloud(t);
   const user = await Teammate.signUp(t, service, "ada");
   const change = () => user.ask(changePassword, { oldPassword: password, newPassword });
@@ -112,7 +107,7 @@ test("a change whose answer was lost says that the new password may count", pati
   await user.ask(login, { ...user.login, password: newPassword, isReLogin: true });
 });
 
-test("a recovery leaves the records of schema v5 readable after the next password", patience, async (t) => {
+test("a recovery leaves the records of schema v5 readable after the next password", async (t) => {
   const { service, here } = await openAccount(t, "v5");
   const { api, passwordChanges } = here.facade;
   await api.sendVerificationCode();
@@ -125,7 +120,7 @@ test("a recovery leaves the records of schema v5 readable after the next passwor
   assert.deepEqual(passwordsOf(third).sort(), ["host: secret of a host", "unsent: secret of a host"]);
 });
 
-test("an account moves to the newer encryption with all its records", patience, async (t) => {
+test("an account moves to the newer encryption with all its records", async (t) => {
   const { service, here, there } = await openAccount(t, "v3");
   const { facade } = here;
   const { token: security_token } = await facade.getSecurityToken(password);
@@ -141,27 +136,23 @@ test("an account moves to the newer encryption with all its records", patience, 
   assert.deepEqual([passwordsOf(there).sort(), passwordsOf(third).sort()], [expected, expected]);
 });
 
-test(
-  "a log-out during a password change leaves neither the new session nor its keys",
-  patience,
-  async (t) => {
-    const { here } = await openAccount(t, "v5");
-    const { facade } = here;
-    const { api, credentialsStorage, securityTokenCache } = facade;
-    const erasing = t.mock.method(securityTokenCache, "clearSessionState");
-    const change = api.changePasswordWithSecurityToken.bind(api);
-    let leaving: Promise<void> | undefined;
-    t.mock.method(api, "changePasswordWithSecurityToken", async (...args: Parameters<typeof change>) => {
-      const answer = await change(...args);
-      leaving = facade.logout();
-      await scheduler.yield();
-      // The new keys are still to be stored.
-      assert.equal(erasing.mock.callCount(), 0, "nothing is erased before the change is over");
-      return answer;
-    });
-    await replacePassword(here);
-    await leaving;
-    const left = [credentialsStorage.getApiKey(), credentialsStorage.getRNCryptorSet()];
-    assert.deepEqual([facade.isLoggedOut(), ...left], [true, null, null]);
-  },
-);
+test("a log-out during a password change leaves neither the new session nor its keys", async (t) => {
+  const { here } = await openAccount(t, "v5");
+  const { facade } = here;
+  const { api, credentialsStorage, securityTokenCache } = facade;
+  const erasing = t.mock.method(securityTokenCache, "clearSessionState");
+  const change = api.changePasswordWithSecurityToken.bind(api);
+  let leaving: Promise<void> | undefined;
+  t.mock.method(api, "changePasswordWithSecurityToken", async (...args: Parameters<typeof change>) => {
+    const answer = await change(...args);
+    leaving = facade.logout();
+    await scheduler.yield();
+    // The new keys are still to be stored.
+    assert.equal(erasing.mock.callCount(), 0, "nothing is erased before the change is over");
+    return answer;
+  });
+  await replacePassword(here);
+  await leaving;
+  const left = [credentialsStorage.getApiKey(), credentialsStorage.getRNCryptorSet()];
+  assert.deepEqual([facade.isLoggedOut(), ...left], [true, null, null]);
+});

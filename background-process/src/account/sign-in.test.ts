@@ -15,8 +15,6 @@ import { moveRecords } from "../vaults/test-moves.ts";
 import { getDeviceToken, setDeviceToken } from "./device-info.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 
-const patience = { timeout: 120_000 };
-
 /** A device's own line to a service. It can lead to another one later, to which the device has then moved. */
 async function startMovableLine<Service extends { address: string }>(t: TestContext, from: Service) {
   const portOf = ({ address }: { address: string }) => Number(new URL(address).port);
@@ -32,7 +30,7 @@ async function startMovableLine<Service extends { address: string }>(t: TestCont
 
 const labelsOf = ({ facade }: TestDevice) => facade.store.getHosts().map(({ label }) => label);
 
-test("the password's hash is not sent for a user who is known to have schema v5", patience, async (t) => {
+test("the password's hash is not sent for a user who is known to have schema v5", async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   const other = "bob@example.com";
@@ -51,7 +49,7 @@ test("the password's hash is not sent for a user who is known to have schema v5"
   await here.signIn();
 });
 
-test("a log-in's answer cannot take a known account back to schema v3", patience, async (t) => {
+test("a log-in's answer cannot take a known account back to schema v3", async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -65,7 +63,7 @@ test("a log-in's answer cannot take a known account back to schema v3", patience
   assert.equal(answer.bulk_account.account.feature_toggles?.encryption_schema, "v5");
 });
 
-test("signing in as somebody else leaves none of the first account's records", patience, async (t) => {
+test("signing in as somebody else leaves none of the first account's records", async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -315,7 +313,7 @@ test("a team keeps the host that one device has given it after a move, when anot
   assert.deepEqual(hosts, [["host", "edited"]]);
 });
 
-test("a new database logs in as a new device, so its records overwrite none", patience, async (t) => {
+test("a new database logs in as a new device, so its records overwrite none", async (t) => {
   const service = await startTestCloud(t);
   const before = await TestDevice.start(t, "before", service);
   await before.signUp();
@@ -333,26 +331,22 @@ test("a new database logs in as a new device, so its records overwrite none", pa
   assert.deepEqual(labelsOf(after).sort(), ["new", "old"]);
 });
 
-test(
-  "a log-out that cannot send everything names logins, too, but not those that go with their host",
-  patience,
-  async (t) => {
-    const service = await startTestCloud(t);
-    const user = await Teammate.signUp(t, service, "ada");
-    const { store } = user;
-    await user.ask(toggleSyncKeysAndIdentities, true);
-    await store.setHost(makeHost("sent"));
-    await user.sync();
-    const sent = store.getHosts()[0]!;
-    sent.ssh_config!.identity!.password = "new";
-    await store.setHost(sent);
-    await store.setHost(makeHost("new"));
-    await store.setIdentity(new Identity({ is_visible: true, label: "login", username: "root" }));
-    service.answerNext("sync", ...Array<number>(9).fill(503));
-    await assert.rejects(user.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
-      const named = unsent.map(({ count, singular }) => `${count} ${singular}`);
-      assert.deepEqual(named, ["1 host", "1 identity", "1 login of a host"]);
-      return true;
-    });
-  },
-);
+test("a log-out that cannot send everything names logins, too, but not those that go with their host", async (t) => {
+  const service = await startTestCloud(t);
+  const user = await Teammate.signUp(t, service, "ada");
+  const { store } = user;
+  await user.ask(toggleSyncKeysAndIdentities, true);
+  await store.setHost(makeHost("sent"));
+  await user.sync();
+  const sent = store.getHosts()[0]!;
+  sent.ssh_config!.identity!.password = "new";
+  await store.setHost(sent);
+  await store.setHost(makeHost("new"));
+  await store.setIdentity(new Identity({ is_visible: true, label: "login", username: "root" }));
+  service.answerNext("sync", ...Array<number>(9).fill(503));
+  await assert.rejects(user.ask(logout, {}), ({ unsent }: { unsent: UnsentData }) => {
+    const named = unsent.map(({ count, singular }) => `${count} ${singular}`);
+    assert.deepEqual(named, ["1 host", "1 identity", "1 login of a host"]);
+    return true;
+  });
+});

@@ -14,8 +14,6 @@ import { CancelledSyncError } from "../sync/sync-service.ts";
 import { email, password, TestDevice } from "./test-account.ts";
 import { ServiceProcess } from "./test-service-process.ts";
 
-const patience = { timeout: 300_000 };
-
 /** Syncs until no device has changes left; all devices must then hold the same records. */
 async function settle(...devices: TestDevice[]): Promise<void> {
   for (let round = 0; round < 3; round++) for (const device of devices) await device.sync();
@@ -31,34 +29,30 @@ const labelsOf = ({ facade }: Pick<TestDevice, "facade">) =>
     .sort();
 
 for (const isSocket of [false, true]) {
-  test(
-    `devices end equal, whatever happens while they sync over ${isSocket ? "the sync socket" : "REST"}`,
-    patience,
-    async (t) => {
-      const service = await startTestCloud(t);
-      const here = await TestDevice.start(t, "here", service);
-      await here.signUp();
-      service.setAccount(email, { features: { websocket_sync: isSocket } });
-      const there = await TestDevice.start(t, "there", service);
-      await there.signIn();
-      const draw = drawNumbers(7);
-      for (let step = 0; step < 60; step++) {
-        const device = draw(3) ? here : there;
-        const store = device.facade.store as Store;
-        if (draw(3)) await actAtRandom(store, draw, { isInTeam: false });
-        else if (draw(5) === 0) service.answerNext(isSocket ? "sync-socket" : "sync", "lost");
-        // The sync is not awaited: the next change happens while it runs, and the next sync cancels it.
-        const running = device.sync().catch((error) => error);
-        if (draw(2)) await delay(draw(20));
-        if (draw(2)) await running;
-      }
-      await settle(here, there);
-      assert.ok(labelsOf(here).length > 0);
-    },
-  );
+  test(`devices end equal, whatever happens while they sync over ${isSocket ? "the sync socket" : "REST"}`, async (t) => {
+    const service = await startTestCloud(t);
+    const here = await TestDevice.start(t, "here", service);
+    await here.signUp();
+    service.setAccount(email, { features: { websocket_sync: isSocket } });
+    const there = await TestDevice.start(t, "there", service);
+    await there.signIn();
+    const draw = drawNumbers(7);
+    for (let step = 0; step < 60; step++) {
+      const device = draw(3) ? here : there;
+      const store = device.facade.store as Store;
+      if (draw(3)) await actAtRandom(store, draw, { isInTeam: false });
+      else if (draw(5) === 0) service.answerNext(isSocket ? "sync-socket" : "sync", "lost");
+      // The sync is not awaited: the next change happens while it runs, and the next sync cancels it.
+      const running = device.sync().catch((error) => error);
+      if (draw(2)) await delay(draw(20));
+      if (draw(2)) await running;
+    }
+    await settle(here, there);
+    assert.ok(labelsOf(here).length > 0);
+  });
 }
 
-test("a service that is killed at any moment neither loses nor duplicates records", patience, async (t) => {
+test("a service that is killed at any moment neither loses nor duplicates records", async (t) => {
   const service = await ServiceProcess.start(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -84,29 +78,25 @@ test("a service that is killed at any moment neither loses nor duplicates record
   assert.deepEqual([labelsOf(here), labelsOf(there)], [expected.sort(), expected.sort()]);
 });
 
-test(
-  "after a refused push the device pulls, repairs and sends its pending changes again",
-  patience,
-  async (t) => {
-    const service = await startTestCloud(t);
-    const here = await TestDevice.start(t, "here", service);
-    await here.signUp();
-    const store = here.facade.store as Store;
-    const [edited, deleted] = [makeHost("edited"), makeHost("deleted")];
-    for (const host of [edited, deleted]) await store.setHost(host);
-    await here.sync();
-    edited.label = "edited since";
-    await store.setHost(edited);
-    await store.deleteHosts([deleted]);
-    await store.setHost(makeHost("new"));
-    service.answerNext("sync", 400);
-    await here.sync();
-    const there = await TestDevice.start(t, "there", service);
-    await there.signIn();
-    await settle(here, there);
-    assert.deepEqual(labelsOf(there), ["edited since", "new"]);
-  },
-);
+test("after a refused push the device pulls, repairs and sends its pending changes again", async (t) => {
+  const service = await startTestCloud(t);
+  const here = await TestDevice.start(t, "here", service);
+  await here.signUp();
+  const store = here.facade.store as Store;
+  const [edited, deleted] = [makeHost("edited"), makeHost("deleted")];
+  for (const host of [edited, deleted]) await store.setHost(host);
+  await here.sync();
+  edited.label = "edited since";
+  await store.setHost(edited);
+  await store.deleteHosts([deleted]);
+  await store.setHost(makeHost("new"));
+  service.answerNext("sync", 400);
+  await here.sync();
+  const there = await TestDevice.start(t, "there", service);
+  await there.signIn();
+  await settle(here, there);
+  assert.deepEqual(labelsOf(there), ["edited since", "new"]);
+});
 
 /** Two devices of one account. */
 async function startTwoDevices(t: TestContext) {
@@ -118,7 +108,7 @@ async function startTwoDevices(t: TestContext) {
   return [here, there, service] as const;
 }
 
-test("the next log-in on another device names the account's new e-mail address", patience, async (t) => {
+test("the next log-in on another device names the account's new e-mail address", async (t) => {
   const [here, there] = await startTwoDevices(t);
   const { token } = await here.facade.getSecurityToken(password);
   await here.facade.auth.changeUsername("ada@example.org", token);
@@ -126,7 +116,7 @@ test("the next log-in on another device names the account's new e-mail address",
   assert.equal(there.facade.settings.getDeprecatedUserStr(), "ada@example.org");
 });
 
-test("a newer sync replaces the running one", patience, async (t) => {
+test("a newer sync replaces the running one", async (t) => {
   const service = await startTestCloud(t);
   const here = await TestDevice.start(t, "here", service);
   await here.signUp();
@@ -138,7 +128,7 @@ test("a newer sync replaces the running one", patience, async (t) => {
   assert.ok((await first) instanceof CancelledSyncError);
 });
 
-test("account-wide settings reach all devices, and the latest change wins", patience, async (t) => {
+test("account-wide settings reach all devices, and the latest change wins", async (t) => {
   const [here, there, service] = await startTwoDevices(t);
   const sync = async ({ facade }: TestDevice, changes?: object) =>
     (await facade.sync(await facade.auth.updateUserProfile(), changes))?.settingsChanges;
@@ -166,7 +156,7 @@ test("account-wide settings reach all devices, and the latest change wins", pati
   assert.deepEqual(labels(), ["key"]);
 });
 
-test("key sync that is switched during a sync stays as the user has switched it", patience, async (t) => {
+test("key sync that is switched during a sync stays as the user has switched it", async (t) => {
   const service = await startTestCloud(t);
   const user = await Teammate.signUp(t, service, "ada");
   const other = await Teammate.signIn(t, service, user.email);
@@ -188,7 +178,7 @@ test("key sync that is switched during a sync stays as the user has switched it"
   assert.equal(getSyncKeysAndIdentities(user.state), false);
 });
 
-test("nobody gets a device's records with the former address of its user", patience, async (t) => {
+test("nobody gets a device's records with the former address of its user", async (t) => {
   const service = await startTestCloud(t);
   const user = await Teammate.signUp(t, service, "ada");
   const other = await Teammate.signIn(t, service, user.email);

@@ -10,8 +10,6 @@ import { type Program, startProgram } from "#testing/program.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { type DeviceKeysReport, REPORT_MARK, TOKEN } from "./device-keys.preload.ts";
 
-/** A limit, since waiting for a program that has died would never end. */
-const PATIENCE_MS = 120_000;
 const preload = `--import=${new URL("device-keys.preload.ts", import.meta.url)}`;
 
 interface BackgroundProcess {
@@ -77,9 +75,7 @@ async function readBootData(program: Program): Promise<string> {
   return received;
 }
 
-test("remembered credentials survive a killed background process, and others never reach the disk", {
-  timeout: PATIENCE_MS,
-}, async (t) => {
+test("remembered credentials survive a killed background process, and others never reach the disk", async (t) => {
   const folder = temporaryFolder(t);
   const remembering = await startBackground(t, folder);
   assert.deepEqual([remembering.report.foundToken, remembering.report.token], [null, TOKEN]);
@@ -104,9 +100,7 @@ test("remembered credentials survive a killed background process, and others nev
   assert.equal((await forgetting.kill()).foundToken, null);
 });
 
-test("the device key is stored in a real keyring, and an unresponsive keyring is not mistaken for a lost key", {
-  timeout: PATIENCE_MS,
-}, async (t) => {
+test("the device key is stored in a real keyring, and an unresponsive keyring is not mistaken for a lost key", async (t) => {
   const bus = await startSessionBus(t);
   let keyring = await bus.startKeyring();
   const folder = temporaryFolder(t);
@@ -137,9 +131,7 @@ test("the device key is stored in a real keyring, and an unresponsive keyring is
   assert.equal((await first.kill()).status, "missing");
 });
 
-test("a key that was put into the device settings is still found there once a keyring runs", {
-  timeout: PATIENCE_MS,
-}, async (t) => {
+test("a key that was put into the device settings is still found there once a keyring runs", async (t) => {
   const folder = temporaryFolder(t);
   const before = await startBackground(t, folder);
   assert.equal(readSettings(folder).localKey, JSON.stringify(before.report.key));

@@ -11,8 +11,6 @@ import { startTestCloud } from "../api/test-cloud.ts";
 import { makeHost } from "../storage/test-actions.ts";
 import { moveRecords } from "../vaults/test-moves.ts";
 
-const patience = { timeout: 120_000 };
-
 const switchKeySync = ({ facade }: TestDevice, synchronize_key: boolean) =>
   facade.synchronization.userSettings.push({ synchronize_key });
 
@@ -53,7 +51,7 @@ async function startWithoutKeySync(t: TestContext, schema: "v3" | "v5") {
   return { service, here, there, syncBoth, newcomer };
 }
 
-test("what was changed while key sync was off reaches the other device after", patience, async (t) => {
+test("what was changed while key sync was off reaches the other device after", async (t) => {
   const { service, here, there, syncBoth } = await startWithoutKeySync(t, "v5");
   await editPassword(here);
   const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
@@ -97,104 +95,88 @@ function assertProxy(devices: TestDevice[], hostname: string, username: string):
   }
 }
 
-test(
-  "a proxy's login that was typed in while key sync was off outlasts the former one",
-  patience,
-  async (t) => {
-    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
-    const setLogin = async (username: string) => {
-      await setProxyLogin(here, typed(username));
-      await syncBoth();
-    };
-    await switchKeySync(here, true);
+test("a proxy's login that was typed in while key sync was off outlasts the former one", async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  const setLogin = async (username: string) => {
+    await setProxyLogin(here, typed(username));
     await syncBoth();
-    await setLogin("former");
-    await switchKeySync(here, false);
-    await syncBoth();
-    await setLogin("new");
-    await switchKeySync(here, true);
-    // The other device still has the former login, and the service has none.
-    for (let round = 0; round < 2; round++) await there.sync();
-    await syncBoth();
-    for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "new");
-  },
-);
+  };
+  await switchKeySync(here, true);
+  await syncBoth();
+  await setLogin("former");
+  await switchKeySync(here, false);
+  await syncBoth();
+  await setLogin("new");
+  await switchKeySync(here, true);
+  // The other device still has the former login, and the service has none.
+  for (let round = 0; round < 2; round++) await there.sync();
+  await syncBoth();
+  for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "new");
+});
 
 for (const first of ["here", "there"] as const)
-  test(
-    `of two logins that a proxy was given while key sync was off the later one counts, if the device ${first} syncs first`,
-    patience,
-    async (t) => {
-      const { syncBoth, ...devices } = await startWithoutKeySync(t, "v5");
-      const { here, there } = devices;
-      t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
-      await setProxyLogin(there, typed("older"));
-      await syncBoth();
-      t.mock.timers.tick(60_000);
-      await setProxyLogin(here, typed("newer"));
-      await syncBoth();
-      await switchKeySync(here, true);
-      await devices[first].sync();
-      await syncBoth();
-      await syncBoth();
-      for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "newer");
-    },
-  );
-
-test(
-  "a proxy's login that was removed stays so when a device comes that had an older one",
-  patience,
-  async (t) => {
-    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  test(`of two logins that a proxy was given while key sync was off the later one counts, if the device ${first} syncs first`, async (t) => {
+    const { syncBoth, ...devices } = await startWithoutKeySync(t, "v5");
+    const { here, there } = devices;
     t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
-    for (const device of [there, here]) {
-      await setProxyLogin(device, typed("typed in"));
-      await syncBoth();
-    }
-    await switchKeySync(here, true);
-    await here.sync();
+    await setProxyLogin(there, typed("older"));
+    await syncBoth();
     t.mock.timers.tick(60_000);
-    await setProxyLogin(here, null);
+    await setProxyLogin(here, typed("newer"));
+    await syncBoth();
+    await switchKeySync(here, true);
+    await devices[first].sync();
     await syncBoth();
     await syncBoth();
-    for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity, null);
-  },
-);
+    for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity?.username, "newer");
+  });
 
-test(
-  "a proxy's login reaches the other device though a move in the same push has to wait",
-  patience,
-  async (t) => {
-    const service = await startTestCloud(t);
-    const { owner: here } = await startTeam(t, service);
-    const there = await Teammate.signIn(t, service, here.email);
-    const syncBoth = async () => {
-      for (const device of [here, there, here, there]) await device.sync();
-    };
-    const moving = ({ store }: Teammate) => store.getHosts().find(({ label }) => label === "moving")!;
-    await switchKeySync(here.device, false);
+test("a proxy's login that was removed stays so when a device comes that had an older one", async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  for (const device of [there, here]) {
+    await setProxyLogin(device, typed("typed in"));
     await syncBoth();
-    const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
-    await here.store.setHost(new Host({ label: "behind", ssh_config: { proxy } }));
-    await here.store.setHost(makeHost("moving"));
-    await syncBoth();
+  }
+  await switchKeySync(here, true);
+  await here.sync();
+  t.mock.timers.tick(60_000);
+  await setProxyLogin(here, null);
+  await syncBoth();
+  await syncBoth();
+  for (const device of [here, there]) assert.equal(configOf(device).proxy?.identity, null);
+});
 
-    await moveRecords(here.store, here.inVault("Team"), [moving(here)]);
-    await switchKeySync(here.device, true);
-    service.answerNext("sync", 500);
-    await assert.rejects(here.sync());
-    const { ssh_config } = moving(there);
-    await there.store.setHost(moving(there).clone({ ssh_config: { ...ssh_config, port: 2201 } }));
-    await there.sync();
-    await syncBoth();
-    for (const device of [here, there]) {
-      assert.equal(configOf(device.device, "behind").proxy?.identity?.username, "gate");
-      assert.deepEqual([moving(device).is_shared, moving(device).ssh_config?.port], [true, 2201]);
-    }
-  },
-);
+test("a proxy's login reaches the other device though a move in the same push has to wait", async (t) => {
+  const service = await startTestCloud(t);
+  const { owner: here } = await startTeam(t, service);
+  const there = await Teammate.signIn(t, service, here.email);
+  const syncBoth = async () => {
+    for (const device of [here, there, here, there]) await device.sync();
+  };
+  const moving = ({ store }: Teammate) => store.getHosts().find(({ label }) => label === "moving")!;
+  await switchKeySync(here.device, false);
+  await syncBoth();
+  const proxy = { hostname: "proxy", identity: { is_visible: false, username: "gate" } };
+  await here.store.setHost(new Host({ label: "behind", ssh_config: { proxy } }));
+  await here.store.setHost(makeHost("moving"));
+  await syncBoth();
 
-test("a device that was off gets what was sent before it caught up", patience, async (t) => {
+  await moveRecords(here.store, here.inVault("Team"), [moving(here)]);
+  await switchKeySync(here.device, true);
+  service.answerNext("sync", 500);
+  await assert.rejects(here.sync());
+  const { ssh_config } = moving(there);
+  await there.store.setHost(moving(there).clone({ ssh_config: { ...ssh_config, port: 2201 } }));
+  await there.sync();
+  await syncBoth();
+  for (const device of [here, there]) {
+    assert.equal(configOf(device.device, "behind").proxy?.identity?.username, "gate");
+    assert.deepEqual([moving(device).is_shared, moving(device).ssh_config?.port], [true, 2201]);
+  }
+});
+
+test("a device that was off gets what was sent before it caught up", async (t) => {
   const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
   await editPassword(here);
   await switchKeySync(here, true);
@@ -206,7 +188,7 @@ test("a device that was off gets what was sent before it caught up", patience, a
   assert.equal(configOf(there).identity.password, "edited");
 });
 
-test("keys that the service has under a former password are sent again", patience, async (t) => {
+test("keys that the service has under a former password are sent again", async (t) => {
   const { here, newcomer } = await startWithoutKeySync(t, "v3");
   const newPassword = "battery staple";
   await here.facade.passwordChanges.changePassword({ oldPassword: password, newPassword });
@@ -215,21 +197,17 @@ test("keys that the service has under a former password are sent again", patienc
   assert.equal(configOf(await newcomer({ password: newPassword })).identity.password, "secret of a host");
 });
 
-test(
-  "keys that the service has in the older form of an account that has moved on are sent again",
-  patience,
-  async (t) => {
-    const { service, here } = await startWithoutKeySync(t, "v3");
-    service.setAccount(email, { schema: "v5" });
-    await switchKeySync(here, true);
-    await here.sync();
-    const { identity_set } = await here.facade.api.getDataSync({});
-    assert.deepEqual(
-      identity_set?.map(({ content }) => typeof content),
-      ["string"],
-    );
-  },
-);
+test("keys that the service has in the older form of an account that has moved on are sent again", async (t) => {
+  const { service, here } = await startWithoutKeySync(t, "v3");
+  service.setAccount(email, { schema: "v5" });
+  await switchKeySync(here, true);
+  await here.sync();
+  const { identity_set } = await here.facade.api.getDataSync({});
+  assert.deepEqual(
+    identity_set?.map(({ content }) => typeof content),
+    ["string"],
+  );
+});
 
 /** Here the logins are replaced, and key sync goes off before the other device hears more than that the former ones are gone. */
 async function replaceLogins(t: TestContext, schema: "v3" | "v5") {
@@ -261,53 +239,45 @@ async function replaceLogins(t: TestContext, schema: "v3" | "v5") {
 }
 
 for (const schema of ["v3", "v5"] as const)
-  test(
-    `logins that were replaced before key sync went off are on all devices after, in schema ${schema}`,
-    patience,
-    async (t) => {
-      const { here, there, syncBoth, ownLogin } = await replaceLogins(t, schema);
-      const { store } = there.facade;
-      await store.setIdentity(store.getIdentity(ownLogin)!.clone({ label: "renamed" }));
-      await switchKeySync(here, true);
-      for (const device of [there, here, there]) await device.sync();
-      await syncBoth();
-      for (const { facade } of [here, there]) {
-        const [host, group] = [facade.store.getHosts()[0]!, facade.store.getGroups()[0]!];
-        const logins = [host.ssh_config, host.telnet_config, group.ssh_config].map(
-          (config) => config?.identity?.username,
-        );
-        const { label, ssh_key } = facade.store.getIdentity(ownLogin)!;
-        assert.deepEqual([...logins, label, ssh_key?.label], ["new", "new", "new", "renamed", "new"]);
-      }
-    },
-  );
+  test(`logins that were replaced before key sync went off are on all devices after, in schema ${schema}`, async (t) => {
+    const { here, there, syncBoth, ownLogin } = await replaceLogins(t, schema);
+    const { store } = there.facade;
+    await store.setIdentity(store.getIdentity(ownLogin)!.clone({ label: "renamed" }));
+    await switchKeySync(here, true);
+    for (const device of [there, here, there]) await device.sync();
+    await syncBoth();
+    for (const { facade } of [here, there]) {
+      const [host, group] = [facade.store.getHosts()[0]!, facade.store.getGroups()[0]!];
+      const logins = [host.ssh_config, host.telnet_config, group.ssh_config].map(
+        (config) => config?.identity?.username,
+      );
+      const { label, ssh_key } = facade.store.getIdentity(ownLogin)!;
+      assert.deepEqual([...logins, label, ssh_key?.label], ["new", "new", "new", "renamed", "new"]);
+    }
+  });
 
 for (const first of ["here", "there"] as const)
-  test(
-    `what is done without key sync to a host that has lost its login counts, if the device ${first} syncs first`,
-    patience,
-    async (t) => {
-      const { syncBoth, ...devices } = await replaceLogins(t, "v5");
-      const { store } = devices.there.facade;
-      const group = store.getGroups()[0]!.clone();
-      group.ssh_config!.identity = typed("typed in since");
-      await store.setGroup(group);
-      await store.deleteHosts(store.getHosts());
-      await syncBoth();
-      await switchKeySync(devices.here, true);
-      await devices[first].sync();
-      // Only the deleted host had one. The other device may never come back to clear it away.
-      assert.equal(devices[first].facade.store.collections.telnet_config_identities.length, 0);
-      await syncBoth();
-      await syncBoth();
-      for (const { facade } of [devices.here, devices.there]) {
-        assert.equal(facade.store.getGroups()[0]!.ssh_config?.identity?.username, "typed in since");
-        assert.equal(facade.store.collections.telnet_config_identities.length, 0);
-      }
-    },
-  );
+  test(`what is done without key sync to a host that has lost its login counts, if the device ${first} syncs first`, async (t) => {
+    const { syncBoth, ...devices } = await replaceLogins(t, "v5");
+    const { store } = devices.there.facade;
+    const group = store.getGroups()[0]!.clone();
+    group.ssh_config!.identity = typed("typed in since");
+    await store.setGroup(group);
+    await store.deleteHosts(store.getHosts());
+    await syncBoth();
+    await switchKeySync(devices.here, true);
+    await devices[first].sync();
+    // Only the deleted host had one. The other device may never come back to clear it away.
+    assert.equal(devices[first].facade.store.collections.telnet_config_identities.length, 0);
+    await syncBoth();
+    await syncBoth();
+    for (const { facade } of [devices.here, devices.there]) {
+      assert.equal(facade.store.getGroups()[0]!.ssh_config?.identity?.username, "typed in since");
+      assert.equal(facade.store.collections.telnet_config_identities.length, 0);
+    }
+  });
 
-test("a host that was taken off its login while key sync was off stays so", patience, async (t) => {
+test("a host that was taken off its login while key sync was off stays so", async (t) => {
   const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
   await switchKeySync(here, true);
   const setLogin = async ({ facade: { store } }: TestDevice, identity: Identity | null) => {
@@ -328,93 +298,77 @@ test("a host that was taken off its login while key sync was off stays so", pati
     assert.equal(facade.store.getHosts()[0]!.ssh_config?.identity ?? null, null);
 });
 
-test(
-  "a proxy's login that was typed in while key sync was off outlasts an edit of the proxy that is not sent yet",
-  patience,
-  async (t) => {
-    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
-    await switchKeySync(here, true);
-    await setProxyLogin(here, typed("former"));
-    await syncBoth();
-    await switchKeySync(here, false);
-    await syncBoth();
-    await setProxyLogin(here, typed("new"));
-    await here.sync();
-    await editProxy(here, { hostname: "edited" });
-    await switchKeySync(there, true);
-    await there.sync();
-    await syncBoth();
-    assertProxy([here, there], "edited", "new");
-  },
-);
+test("a proxy's login that was typed in while key sync was off outlasts an edit of the proxy that is not sent yet", async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await switchKeySync(here, true);
+  await setProxyLogin(here, typed("former"));
+  await syncBoth();
+  await switchKeySync(here, false);
+  await syncBoth();
+  await setProxyLogin(here, typed("new"));
+  await here.sync();
+  await editProxy(here, { hostname: "edited" });
+  await switchKeySync(there, true);
+  await there.sync();
+  await syncBoth();
+  assertProxy([here, there], "edited", "new");
+});
 
-test(
-  "a proxy's new login is not taken away by a device that has missed it and edited the proxy",
-  patience,
-  async (t) => {
-    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
-    await switchKeySync(here, true);
-    await setProxyLogin(here, typed("former"));
-    await syncBoth();
-    await setProxyLogin(here, typed("new"));
-    await here.sync();
-    await switchKeySync(here, false);
-    // The proxy goes up without its login.
-    await editProxy(here, { hostname: "moved" });
-    await here.sync();
-    await editProxy(there, { hostname: "edited offline" });
-    await switchKeySync(here, true);
-    await there.sync();
-    await syncBoth();
-    assertProxy([here, there], "edited offline", "new");
-  },
-);
+test("a proxy's new login is not taken away by a device that has missed it and edited the proxy", async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await switchKeySync(here, true);
+  await setProxyLogin(here, typed("former"));
+  await syncBoth();
+  await setProxyLogin(here, typed("new"));
+  await here.sync();
+  await switchKeySync(here, false);
+  // The proxy goes up without its login.
+  await editProxy(here, { hostname: "moved" });
+  await here.sync();
+  await editProxy(there, { hostname: "edited offline" });
+  await switchKeySync(here, true);
+  await there.sync();
+  await syncBoth();
+  assertProxy([here, there], "edited offline", "new");
+});
 
-test(
-  "a proxy's login that was chosen from the Keychain just before key sync went off stays chosen",
-  patience,
-  async (t) => {
-    const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
-    await switchKeySync(here, true);
-    const choose = async (username: string) => {
-      const identity = new Identity({ is_visible: true, label: username, username });
-      await here.facade.store.setIdentity(identity);
-      await setProxyLogin(here, identity);
-    };
-    await choose("former");
-    await syncBoth();
-    await choose("new");
-    await here.sync();
-    await switchKeySync(here, false);
-    await there.sync();
-    await editProxy(here, { hostname: "edited" });
-    await here.sync();
-    await switchKeySync(there, true);
-    await there.sync();
-    await syncBoth();
-    assertProxy([here, there], "edited", "new");
-  },
-);
-
-test(
-  "a proxy's login that was taken off without key sync does not come back from a device that was off meanwhile",
-  patience,
-  async (t) => {
-    const { here, syncBoth } = await startWithoutKeySync(t, "v5");
-    await switchKeySync(here, true);
-    const identity = new Identity({ is_visible: true, label: "mine", username: "me" });
+test("a proxy's login that was chosen from the Keychain just before key sync went off stays chosen", async (t) => {
+  const { here, there, syncBoth } = await startWithoutKeySync(t, "v5");
+  await switchKeySync(here, true);
+  const choose = async (username: string) => {
+    const identity = new Identity({ is_visible: true, label: username, username });
     await here.facade.store.setIdentity(identity);
-    t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
     await setProxyLogin(here, identity);
-    await syncBoth();
-    await switchKeySync(here, false);
-    await here.sync();
-    t.mock.timers.tick(60_000);
-    await setProxyLogin(here, null);
-    await here.sync();
-    await switchKeySync(here, true);
-    await here.sync();
-    for (let round = 0; round < 2; round++) await syncBoth();
-    assert.equal(configOf(here).proxy?.identity ?? null, null);
-  },
-);
+  };
+  await choose("former");
+  await syncBoth();
+  await choose("new");
+  await here.sync();
+  await switchKeySync(here, false);
+  await there.sync();
+  await editProxy(here, { hostname: "edited" });
+  await here.sync();
+  await switchKeySync(there, true);
+  await there.sync();
+  await syncBoth();
+  assertProxy([here, there], "edited", "new");
+});
+
+test("a proxy's login that was taken off without key sync does not come back from a device that was off meanwhile", async (t) => {
+  const { here, syncBoth } = await startWithoutKeySync(t, "v5");
+  await switchKeySync(here, true);
+  const identity = new Identity({ is_visible: true, label: "mine", username: "me" });
+  await here.facade.store.setIdentity(identity);
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  await setProxyLogin(here, identity);
+  await syncBoth();
+  await switchKeySync(here, false);
+  await here.sync();
+  t.mock.timers.tick(60_000);
+  await setProxyLogin(here, null);
+  await here.sync();
+  await switchKeySync(here, true);
+  await here.sync();
+  for (let round = 0; round < 2; round++) await syncBoth();
+  assert.equal(configOf(here).proxy?.identity ?? null, null);
+});

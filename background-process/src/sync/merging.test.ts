@@ -13,7 +13,6 @@ import { makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
 
 const HOUR = 60 * 60 * 1000;
-const patience = { timeout: 120_000 };
 
 const storeOf = ({ facade }: Pick<TestDevice, "facade">) => facade.store as Store;
 const find = (device: Pick<TestDevice, "facade">, id: number) => storeOf(device).getHost({ id })!;
@@ -29,7 +28,7 @@ function useClocks(t: TestContext) {
   };
 }
 
-test("edits made on devices that were offline are merged, whichever syncs first", patience, async (t) => {
+test("edits made on devices that were offline are merged, whichever syncs first", async (t) => {
   const service = await ServiceProcess.start(t);
   const clocks = useClocks(t);
   const [first, second, third] = [
@@ -113,7 +112,7 @@ test("edits made on devices that were offline are merged, whichever syncs first"
   }
 });
 
-test("an edit survives a restart, and a new password on another device", patience, async (t) => {
+test("an edit survives a restart, and a new password on another device", async (t) => {
   const service = await ServiceProcess.start(t);
   const here = await TestDevice.start(t, "here", service);
   const there = await TestDevice.start(t, "there", service);
@@ -142,90 +141,82 @@ test("an edit survives a restart, and a new password on another device", patienc
   }
 });
 
-test(
-  "an edit follows its record into another vault, and does not bring back a deleted one",
-  patience,
-  async (t) => {
-    const service = await ServiceProcess.start(t);
-    const { owner } = await startTeam(t, service);
-    const other = await Teammate.signIn(t, service, owner.email);
-    const hosts = ["moved", "deleted"].map((label) => new Host({ label, address: "old" }));
-    for (const host of hosts) await owner.store.setHost(host);
-    await owner.sync();
-    await other.sync();
-    const [moved, deleted] = hosts.map((host) => owner.store.getHost(host)!.id!);
+test("an edit follows its record into another vault, and does not bring back a deleted one", async (t) => {
+  const service = await ServiceProcess.start(t);
+  const { owner } = await startTeam(t, service);
+  const other = await Teammate.signIn(t, service, owner.email);
+  const hosts = ["moved", "deleted"].map((label) => new Host({ label, address: "old" }));
+  for (const host of hosts) await owner.store.setHost(host);
+  await owner.sync();
+  await other.sync();
+  const [moved, deleted] = hosts.map((host) => owner.store.getHost(host)!.id!);
 
-    await edit(owner, moved!, { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" });
-    await owner.store.deleteHosts([{ id: deleted! }]);
-    await owner.sync();
-    await edit(other, moved!, { address: "new", ssh_config: { port: 2222 } });
-    await edit(other, deleted!, { address: "new" });
-    for (const device of [other, owner, other]) await device.sync();
-    for (const device of [other, owner]) {
-      const { address, is_shared, credentials_mode, ssh_config } = find(device, moved!);
-      assert.deepEqual(
-        [address, is_shared, credentials_mode, ssh_config?.port, ssh_config?.is_shared],
-        ["new", true, "credentials_sharing", 2222, true],
-      );
-      assert.equal(device.store.getHosts().length, 1);
-      assert.equal(device.facade.store.syncApiService.hasUnsyncedEntities(), false);
-    }
-  },
-);
-
-test(
-  "after a reset, the new account gets the latest state of each record, whichever device comes first",
-  patience,
-  async (t) => {
-    const service = await ServiceProcess.start(t);
-    const [fresh, stale] = [
-      await TestDevice.start(t, "fresh", service),
-      await TestDevice.start(t, "stale", service),
-    ];
-    const clocks = useClocks(t);
-    await fresh.signUp();
-    clocks.set(0, 2);
-    const hosts = ["first", "second"].map(
-      (label) => new Host({ label, address: "old", ssh_config: { port: 1 } }),
+  await edit(owner, moved!, { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" });
+  await owner.store.deleteHosts([{ id: deleted! }]);
+  await owner.sync();
+  await edit(other, moved!, { address: "new", ssh_config: { port: 2222 } });
+  await edit(other, deleted!, { address: "new" });
+  for (const device of [other, owner, other]) await device.sync();
+  for (const device of [other, owner]) {
+    const { address, is_shared, credentials_mode, ssh_config } = find(device, moved!);
+    assert.deepEqual(
+      [address, is_shared, credentials_mode, ssh_config?.port, ssh_config?.is_shared],
+      ["new", true, "credentials_sharing", 2222, true],
     );
-    for (const host of hosts) await storeOf(fresh).setHost(host);
-    clocks.set(0);
-    await fresh.sync();
-    await stale.signIn();
-    await stale.sync();
-    clocks.set(0, 1);
-    const [{ ssh_config, ...first }] = storeOf(fresh).getHosts() as [Host];
-    await edit(fresh, first.id!, { address: "new", ssh_config: { ...ssh_config, port: 2 } });
-    clocks.set(0);
-    await fresh.sync();
+    assert.equal(device.store.getHosts().length, 1);
+    assert.equal(device.facade.store.syncApiService.hasUnsyncedEntities(), false);
+  }
+});
 
-    for (const order of [
-      [fresh, stale],
-      [stale, fresh],
-    ]) {
-      await fresh.facade.api.resetPassword(email);
-      await followLatestLink(service, email);
-      await order[0]!.facade.auth.signUp({ email, password });
-      for (const device of order) {
-        await device.signIn();
-        await device.sync();
-      }
-      await order[0]!.sync();
-      for (const device of order) {
-        const states = storeOf(device)
-          .getHosts()
-          .map((host) => [host.label, host.address, host.ssh_config?.port])
-          .sort();
-        assert.deepEqual(states, [
-          ["first", "new", 2],
-          ["second", "old", 1],
-        ]);
-      }
+test("after a reset, the new account gets the latest state of each record, whichever device comes first", async (t) => {
+  const service = await ServiceProcess.start(t);
+  const [fresh, stale] = [
+    await TestDevice.start(t, "fresh", service),
+    await TestDevice.start(t, "stale", service),
+  ];
+  const clocks = useClocks(t);
+  await fresh.signUp();
+  clocks.set(0, 2);
+  const hosts = ["first", "second"].map(
+    (label) => new Host({ label, address: "old", ssh_config: { port: 1 } }),
+  );
+  for (const host of hosts) await storeOf(fresh).setHost(host);
+  clocks.set(0);
+  await fresh.sync();
+  await stale.signIn();
+  await stale.sync();
+  clocks.set(0, 1);
+  const [{ ssh_config, ...first }] = storeOf(fresh).getHosts() as [Host];
+  await edit(fresh, first.id!, { address: "new", ssh_config: { ...ssh_config, port: 2 } });
+  clocks.set(0);
+  await fresh.sync();
+
+  for (const order of [
+    [fresh, stale],
+    [stale, fresh],
+  ]) {
+    await fresh.facade.api.resetPassword(email);
+    await followLatestLink(service, email);
+    await order[0]!.facade.auth.signUp({ email, password });
+    for (const device of order) {
+      await device.signIn();
+      await device.sync();
     }
-  },
-);
+    await order[0]!.sync();
+    for (const device of order) {
+      const states = storeOf(device)
+        .getHosts()
+        .map((host) => [host.label, host.address, host.ssh_config?.port])
+        .sort();
+      assert.deepEqual(states, [
+        ["first", "new", 2],
+        ["second", "old", 1],
+      ]);
+    }
+  }
+});
 
-test("a team's owner who resets the account keeps what the device holds of the team", patience, async (t) => {
+test("a team's owner who resets the account keeps what the device holds of the team", async (t) => {
   const service = await ServiceProcess.start(t);
   const { owner, add } = await startTeam(t, service);
   const bob = await add("bob");
@@ -265,100 +256,92 @@ test("a team's owner who resets the account keeps what the device holds of the t
   assert.deepEqual(kept, [["web", "team password"]]);
 });
 
-test(
-  "a service put back from a backup gets again what it has lost, once a device edits that",
-  patience,
-  async (t) => {
-    const service = await ServiceProcess.start(t);
-    const { owner, add } = await startTeam(t, service);
-    const bob = await add("bob");
-    await owner.store.setHost(makeHost("old"));
-    await owner.sync();
-    const putBack = await service.backUp(t);
+test("a service put back from a backup gets again what it has lost, once a device edits that", async (t) => {
+  const service = await ServiceProcess.start(t);
+  const { owner, add } = await startTeam(t, service);
+  const bob = await add("bob");
+  await owner.store.setHost(makeHost("old"));
+  await owner.sync();
+  const putBack = await service.backUp(t);
 
-    const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
-    const group = new Group({ ...place, label: "group" });
-    await owner.store.setGroup(group);
-    for (const label of ["shared", "other"]) await owner.store.setHost(makeHost(label, group).clone(place));
-    for (const label of ["personal", "left"]) await owner.store.setHost(makeHost(label));
-    const old = owner.store.getHosts().find(({ label }) => label === "old")!;
-    await owner.store.setHost(old.clone({ label: "old, edited" }));
-    for (const user of [owner, bob]) await user.sync();
-    await putBack();
+  const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+  const group = new Group({ ...place, label: "group" });
+  await owner.store.setGroup(group);
+  for (const label of ["shared", "other"]) await owner.store.setHost(makeHost(label, group).clone(place));
+  for (const label of ["personal", "left"]) await owner.store.setHost(makeHost(label));
+  const old = owner.store.getHosts().find(({ label }) => label === "old")!;
+  await owner.store.setHost(old.clone({ label: "old, edited" }));
+  for (const user of [owner, bob]) await user.sync();
+  await putBack();
 
-    for (const [user, name] of [
-      [bob, "shared"],
-      [owner, "personal"],
-    ] as const) {
-      const host = user.store.getHosts().find(({ label }) => label === name)!;
-      await user.store.setHost(host.clone({ label: `${name}, edited` }));
-      await user.sync();
-    }
-    const laptop = await Teammate.signIn(t, service, owner.email);
-    const describe = ({ store }: Teammate) =>
-      store
-        .getHosts()
-        .map(({ label, group, tags, ssh_config }) => [
-          label,
-          group?.label,
-          tags,
-          ssh_config?.identity?.password,
-        ])
-        .sort();
-    const password = "secret of a host";
-    const shared = ["other", "shared, edited"].map((label) => [label, "group", ["eu"], password]);
-    const personal = ["left", "old, edited", "personal, edited"].map((label) => [
-      label,
-      undefined,
-      ["eu"],
-      password,
-    ]);
-    assert.deepEqual(describe(bob), shared);
-    for (const device of [owner, laptop]) assert.deepEqual(describe(device), [...shared, ...personal].sort());
-  },
-);
-
-test(
-  "lost records that name each other, or that only others may send, hold up no sync",
-  patience,
-  async (t) => {
-    const service = await ServiceProcess.start(t);
-    const { owner, add } = await startTeam(t, service);
-    const [bob, viewer] = [await add("bob"), await add("viewer", "Member")];
-    const team = [owner, bob, viewer];
-    const putBack = await service.backUp(t);
-
-    const place = owner.inVault("Team");
-    const find = (label: string) => owner.store.getGroups().find((group) => group.label === label)!;
-    for (const label of ["inner", "outer"]) await owner.store.setGroup(new Group({ ...place, label }));
-    await owner.store.setGroup(find("inner").clone({ parent_group: find("outer") }));
-    for (const label of ["kept", "deleted"])
-      await owner.store.setHost(makeHost(label, find("inner")).clone(place));
-    for (const user of team) await user.sync();
-    await putBack();
-
-    const ownLogin = { is_visible: false, username: "viewer", password: "own" };
-    const [seen] = viewer.store.getHosts().filter(({ label }) => label === "kept");
-    await viewer.store.setHost(seen!.clone({ ssh_config: { ...seen!.ssh_config, identity: ownLogin } }));
-    await bob.store.deleteHosts(bob.store.getHosts().filter(({ label }) => label === "deleted"));
-    await owner.store.setHost(makeHost("new", find("inner")).clone(place));
-    for (const user of [viewer, bob, owner, viewer, bob]) await user.sync();
-    const laptop = await Teammate.signIn(t, service, viewer.email);
-    for (const { store } of [owner, bob, laptop]) {
-      const hosts = store
-        .getHosts()
-        .map(({ label, group }) => [label, group?.label, group?.parent_group?.label]);
-      assert.deepEqual(hosts.sort(), [
-        ["kept", "inner", "outer"],
-        ["new", "inner", "outer"],
-      ]);
-    }
-    const logins = laptop.store
+  for (const [user, name] of [
+    [bob, "shared"],
+    [owner, "personal"],
+  ] as const) {
+    const host = user.store.getHosts().find(({ label }) => label === name)!;
+    await user.store.setHost(host.clone({ label: `${name}, edited` }));
+    await user.sync();
+  }
+  const laptop = await Teammate.signIn(t, service, owner.email);
+  const describe = ({ store }: Teammate) =>
+    store
       .getHosts()
-      .map(({ label, ssh_config }) => [label, ssh_config?.identity?.username]);
-    assert.equal(new Map(logins as [string, string][]).get("kept"), "viewer");
-  },
-);
+      .map(({ label, group, tags, ssh_config }) => [
+        label,
+        group?.label,
+        tags,
+        ssh_config?.identity?.password,
+      ])
+      .sort();
+  const password = "secret of a host";
+  const shared = ["other", "shared, edited"].map((label) => [label, "group", ["eu"], password]);
+  const personal = ["left", "old, edited", "personal, edited"].map((label) => [
+    label,
+    undefined,
+    ["eu"],
+    password,
+  ]);
+  assert.deepEqual(describe(bob), shared);
+  for (const device of [owner, laptop]) assert.deepEqual(describe(device), [...shared, ...personal].sort());
+});
+
+test("lost records that name each other, or that only others may send, hold up no sync", async (t) => {
+  const service = await ServiceProcess.start(t);
+  const { owner, add } = await startTeam(t, service);
+  const [bob, viewer] = [await add("bob"), await add("viewer", "Member")];
+  const team = [owner, bob, viewer];
+  const putBack = await service.backUp(t);
+
+  const place = owner.inVault("Team");
+  const find = (label: string) => owner.store.getGroups().find((group) => group.label === label)!;
+  for (const label of ["inner", "outer"]) await owner.store.setGroup(new Group({ ...place, label }));
+  await owner.store.setGroup(find("inner").clone({ parent_group: find("outer") }));
+  for (const label of ["kept", "deleted"])
+    await owner.store.setHost(makeHost(label, find("inner")).clone(place));
+  for (const user of team) await user.sync();
+  await putBack();
+
+  const ownLogin = { is_visible: false, username: "viewer", password: "own" };
+  const [seen] = viewer.store.getHosts().filter(({ label }) => label === "kept");
+  await viewer.store.setHost(seen!.clone({ ssh_config: { ...seen!.ssh_config, identity: ownLogin } }));
+  await bob.store.deleteHosts(bob.store.getHosts().filter(({ label }) => label === "deleted"));
+  await owner.store.setHost(makeHost("new", find("inner")).clone(place));
+  for (const user of [viewer, bob, owner, viewer, bob]) await user.sync();
+  const laptop = await Teammate.signIn(t, service, viewer.email);
+  for (const { store } of [owner, bob, laptop]) {
+    const hosts = store
+      .getHosts()
+      .map(({ label, group }) => [label, group?.label, group?.parent_group?.label]);
+    assert.deepEqual(hosts.sort(), [
+      ["kept", "inner", "outer"],
+      ["new", "inner", "outer"],
+    ]);
+  }
+  const logins = laptop.store
+    .getHosts()
+    .map(({ label, ssh_config }) => [label, ssh_config?.identity?.username]);
+  assert.equal(new Map(logins as [string, string][]).get("kept"), "viewer");
+});
 
 test("a device pulls everything once after its program has been updated to another way of syncing", async (t) => {
   const service = await startTestCloud(t);

@@ -18,7 +18,6 @@ import { describeRecords } from "../storage/test-device.ts";
 
 const ROUNDS = Number(process.env.ROUNDS ?? 4);
 const STEPS = Number(process.env.STEPS ?? 40);
-const patience = { timeout: 120_000 };
 const PERSONAL = { is_shared: false, encrypted_with: null, credentials_mode: null };
 
 /** The service, in this process and by its clock, with a backup of its data. */
@@ -71,55 +70,51 @@ function describeShared({ store }: Teammate, leftOut = new Set<number | undefine
   ]);
 }
 
-test(
-  "what only a device still has goes up at the next sync, or is named at a log-out",
-  patience,
-  async (t) => {
-    const service = await startService(t);
-    const { owner } = await startTeam(t, service);
-    const laptop = await Teammate.signIn(t, service, owner.email);
-    for (const label of ["old", "moved"]) await owner.store.setHost(makeHost(label));
-    await owner.sync();
-    await service.backUp();
-    await owner.createVault("Prod", [owner, "Editor"]);
-    await owner.catchUp();
-    const edit = async (device: Teammate, label: string, changes: object) =>
-      device.store.setHost(
-        device.store
-          .getHosts()
-          .find((host) => host.label === label)!
-          .clone(changes),
-      );
-    await edit(owner, "old", { address: "192.0.2.2" });
-    await edit(owner, "moved", owner.inVault("Prod"));
-    await owner.sync();
-    await edit(owner, "moved", { address: "192.0.2.4" });
-    await owner.store.setHost(makeHost("new"));
-    await owner.store.setHost(makeHost("in a lost vault").clone(owner.inVault("Prod")));
-    await owner.sync();
-    await service.putBack();
-
-    await owner.store.setHost(makeHost("not sent yet").clone(owner.inVault("Prod")));
-    await owner.catchUp();
-    await laptop.sync();
-    const hosts = laptop.store.getHosts().map(({ label, address }) => [label, address]);
-    assert.deepEqual(hosts.sort(), [
-      ["moved", "192.0.2.4"],
-      ["new", "192.0.2.1"],
-      ["old", "192.0.2.2"],
-    ]);
-    // Another edit of what cannot be sent must not pass as sent, either.
-    await edit(owner, "in a lost vault", { address: "192.0.2.3" });
-    await owner.sync();
-    const [unsent] = await owner.ask(logout, {}).then(
-      () => [],
-      (failure: { unsent: UnsentData }) => failure.unsent,
+test("what only a device still has goes up at the next sync, or is named at a log-out", async (t) => {
+  const service = await startService(t);
+  const { owner } = await startTeam(t, service);
+  const laptop = await Teammate.signIn(t, service, owner.email);
+  for (const label of ["old", "moved"]) await owner.store.setHost(makeHost(label));
+  await owner.sync();
+  await service.backUp();
+  await owner.createVault("Prod", [owner, "Editor"]);
+  await owner.catchUp();
+  const edit = async (device: Teammate, label: string, changes: object) =>
+    device.store.setHost(
+      device.store
+        .getHosts()
+        .find((host) => host.label === label)!
+        .clone(changes),
     );
-    assert.deepEqual([unsent?.count, unsent?.singular], [2, "host"]);
-  },
-);
+  await edit(owner, "old", { address: "192.0.2.2" });
+  await edit(owner, "moved", owner.inVault("Prod"));
+  await owner.sync();
+  await edit(owner, "moved", { address: "192.0.2.4" });
+  await owner.store.setHost(makeHost("new"));
+  await owner.store.setHost(makeHost("in a lost vault").clone(owner.inVault("Prod")));
+  await owner.sync();
+  await service.putBack();
 
-test("a log-out right after the service was put back sends first what that has lost", patience, async (t) => {
+  await owner.store.setHost(makeHost("not sent yet").clone(owner.inVault("Prod")));
+  await owner.catchUp();
+  await laptop.sync();
+  const hosts = laptop.store.getHosts().map(({ label, address }) => [label, address]);
+  assert.deepEqual(hosts.sort(), [
+    ["moved", "192.0.2.4"],
+    ["new", "192.0.2.1"],
+    ["old", "192.0.2.2"],
+  ]);
+  // Another edit of what cannot be sent must not pass as sent, either.
+  await edit(owner, "in a lost vault", { address: "192.0.2.3" });
+  await owner.sync();
+  const [unsent] = await owner.ask(logout, {}).then(
+    () => [],
+    (failure: { unsent: UnsentData }) => failure.unsent,
+  );
+  assert.deepEqual([unsent?.count, unsent?.singular], [2, "host"]);
+});
+
+test("a log-out right after the service was put back sends first what that has lost", async (t) => {
   const service = await startService(t);
   const { owner } = await startTeam(t, service);
   await service.backUp();
@@ -131,7 +126,7 @@ test("a log-out right after the service was put back sends first what that has l
   assert.equal(laptop.store.getHosts().length, 1);
 });
 
-test("a service that was put back gets the latest settings again, for all devices", patience, async (t) => {
+test("a service that was put back gets the latest settings again, for all devices", async (t) => {
   const service = await startService(t);
   const { owner } = await startTeam(t, service);
   const laptop = await Teammate.signIn(t, service, owner.email);
@@ -145,50 +140,46 @@ test("a service that was put back gets the latest settings again, for all device
   assert.deepEqual(theirs, ours);
 });
 
-test(
-  "what a teammate does with a host waits until the service has that in the team again",
-  patience,
-  async (t) => {
-    const service = await startService(t);
-    const { owner, add } = await startTeam(t, service);
-    const bob = await add("bob");
-    await owner.store.setHost(makeHost("host"));
-    await owner.sync();
-    await service.backUp();
-    const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
-    await owner.store.setHost(owner.store.getHosts()[0]!.clone(place));
-    for (const device of [owner, bob]) await device.sync();
-    await service.putBack();
+test("what a teammate does with a host waits until the service has that in the team again", async (t) => {
+  const service = await startService(t);
+  const { owner, add } = await startTeam(t, service);
+  const bob = await add("bob");
+  await owner.store.setHost(makeHost("host"));
+  await owner.sync();
+  await service.backUp();
+  const place = { ...owner.inVault("Team"), credentials_mode: "credentials_sharing" } as const;
+  await owner.store.setHost(owner.store.getHosts()[0]!.clone(place));
+  for (const device of [owner, bob]) await device.sync();
+  await service.putBack();
 
-    const host = bob.store.getHosts()[0]!;
-    await bob.store.setPortForwardingRule(
-      new PortForwardingRule({ ...bob.inVault("Team"), label: "rule", host }),
+  const host = bob.store.getHosts()[0]!;
+  await bob.store.setPortForwardingRule(
+    new PortForwardingRule({ ...bob.inVault("Team"), label: "rule", host }),
+  );
+  await bob.store.setHost(host.clone({ address: "192.0.2.2", tags: ["eu", "new"] }));
+  await bob.store.setHost(makeHost("another").clone(place));
+  for (let round = 0; round < 2; round++) await bob.sync();
+  assert.equal(bob.store.getHosts().length, 2);
+  for (const device of [owner, bob, owner]) await device.sync();
+  for (const { store, facade } of [owner, bob]) {
+    const hosts = store.getHosts().map(({ label, address, tags, ssh_config }) => {
+      return [label, address, tags.toSorted().join(), ssh_config?.identity?.password];
+    });
+    assert.deepEqual(hosts.sort(), [
+      ["another", "192.0.2.1", "eu", "secret of a host"],
+      ["host", "192.0.2.2", "eu,new", "secret of a host"],
+    ]);
+    assert.deepEqual(
+      store.getPortForwardingRules().map((rule) => rule.host?.label),
+      ["host"],
     );
-    await bob.store.setHost(host.clone({ address: "192.0.2.2", tags: ["eu", "new"] }));
-    await bob.store.setHost(makeHost("another").clone(place));
-    for (let round = 0; round < 2; round++) await bob.sync();
-    assert.equal(bob.store.getHosts().length, 2);
-    for (const device of [owner, bob, owner]) await device.sync();
-    for (const { store, facade } of [owner, bob]) {
-      const hosts = store.getHosts().map(({ label, address, tags, ssh_config }) => {
-        return [label, address, tags.toSorted().join(), ssh_config?.identity?.password];
-      });
-      assert.deepEqual(hosts.sort(), [
-        ["another", "192.0.2.1", "eu", "secret of a host"],
-        ["host", "192.0.2.2", "eu,new", "secret of a host"],
-      ]);
-      assert.deepEqual(
-        store.getPortForwardingRules().map((rule) => rule.host?.label),
-        ["host"],
-      );
-      assert.equal(facade.store.syncApiService.hasUnsyncedEntities(), false);
-    }
-  },
-);
+    assert.equal(facade.store.syncApiService.hasUnsyncedEntities(), false);
+  }
+});
 
 for (let seed = 1; seed <= ROUNDS; seed++) {
   const name = `after a service was put back, all devices agree on the latest edits that any of them had: seed ${seed}`;
-  test(name, patience, async (t) => {
+  test(name, async (t) => {
     const draw = drawNumbers(seed + Number(process.env.SEED ?? 0));
     const pick = <Kind>(list: readonly Kind[]): Kind | undefined => list[draw(list.length)];
     const service = await startService(t);

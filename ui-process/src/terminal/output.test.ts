@@ -4,9 +4,7 @@ import type { Page } from "playwright-core";
 import { openTerminalPage } from "./tests/open-terminal-page.ts";
 import type {} from "./tests/terminal-page.ts";
 
-const options = { timeout: 120_000 };
-
-test("a flood of output is received completely, while keys are still sent", options, async (t) => {
+test("a flood of output is received completely, while keys are still sent", async (t) => {
   const { page } = await openTerminalPage(t);
   const flood = page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -34,7 +32,7 @@ test("a flood of output is received completely, while keys are still sent", opti
   assert.ok(sent[0].megabytesLeft > 50, `${sent[0].megabytesLeft} MB were left`);
 });
 
-test("a flood is drawn less often than the page, and its end at once", options, async (t) => {
+test("a flood is drawn less often than the page, and its end at once", async (t) => {
   const { page } = await openTerminalPage(t);
   const { drawings, duration, shown } = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -53,7 +51,7 @@ test("a flood is drawn less often than the page, and its end at once", options, 
   assert.match(shown, /the last line/);
 });
 
-test("no printed sequence occupies the window, however often it asks for a step", options, async (t) => {
+test("no printed sequence occupies the window, however often it asks for a step", async (t) => {
   const { page } = await openTerminalPage(t);
   const most = 2 ** 31 - 1;
   const accents = "\u0301".repeat(1_000_000);
@@ -96,7 +94,7 @@ test("no printed sequence occupies the window, however often it asks for a step"
   );
 });
 
-test("a terminal goes on after it has failed over a piece of its output", options, async (t) => {
+test("a terminal goes on after it has failed over a piece of its output", async (t) => {
   const { page } = await openTerminalPage(t);
   const rows = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -114,28 +112,24 @@ test("a terminal goes on after it has failed over a piece of its output", option
   assert.deepEqual(rows, [undefined, "before", "after"]);
 });
 
-test(
-  "a serialized screen has the cursor and the background of the one that it copies",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const [screen, copy] = await page.evaluate(async () => {
-      const terminal = await terminalPage.createTerminal("a");
-      const { cols, rows } = terminal.size;
-      await terminal.write(`\x1b[?1049h$ \x1b[${rows}H${"=".repeat(cols)}\x1b[1;3H\x1b[44m`);
-      const read = ({ buffer: { active } }: typeof terminal.terminal) => {
-        const background = active.getLine(1)!.getCell(0)!.getBgColor();
-        return { cursor: [active.cursorX, active.cursorY], background };
-      };
-      const other = await terminalPage.createTerminal("b");
-      await other.write(terminal.serialize(0) + terminalPage.serializeHiddenModes(terminal.terminal));
-      return [read(terminal.terminal), read(other.terminal)];
-    });
-    assert.deepEqual(copy, screen);
-  },
-);
+test("a serialized screen has the cursor and the background of the one that it copies", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const [screen, copy] = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a");
+    const { cols, rows } = terminal.size;
+    await terminal.write(`\x1b[?1049h$ \x1b[${rows}H${"=".repeat(cols)}\x1b[1;3H\x1b[44m`);
+    const read = ({ buffer: { active } }: typeof terminal.terminal) => {
+      const background = active.getLine(1)!.getCell(0)!.getBgColor();
+      return { cursor: [active.cursorX, active.cursorY], background };
+    };
+    const other = await terminalPage.createTerminal("b");
+    await other.write(terminal.serialize(0) + terminalPage.serializeHiddenModes(terminal.terminal));
+    return [read(terminal.terminal), read(other.terminal)];
+  });
+  assert.deepEqual(copy, screen);
+});
 
-test("a text that fills the screen again and again still lets the window answer", options, async (t) => {
+test("a text that fills the screen again and again still lets the window answer", async (t) => {
   const { page } = await openTerminalPage(t);
   const answers = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -154,7 +148,7 @@ test("a text that fills the screen again and again still lets the window answer"
   assert.ok(answers > 10, `${answers} times`);
 });
 
-test("colours that a program sets one after the other are drawn together", options, async (t) => {
+test("colours that a program sets one after the other are drawn together", async (t) => {
   const { page } = await openTerminalPage(t);
   const drawings = await page.evaluate(async () => {
     const { terminal } = await terminalPage.createTerminal("a", { place: "first" });
@@ -177,7 +171,7 @@ test("colours that a program sets one after the other are drawn together", optio
   assert.ok(drawings < 500, `${drawings} times`);
 });
 
-test("a long listing with links scrolls freely, and its links lead to their places", options, async (t) => {
+test("a long listing with links scrolls freely, and its links lead to their places", async (t) => {
   const { page } = await openTerminalPage(t);
   const followed = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -200,40 +194,36 @@ test("a long listing with links scrolls freely, and its links lead to their plac
   assert.equal(opened, `https://example.com/${row!.slice("row ".length)}`);
 });
 
-test(
-  "a terminal that comes back in a lower place still follows its output, unless it is scrolled up",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const linesBelow = await page.evaluate(async () => {
-      const terminal = await terminalPage.createTerminal("a", { place: "first" });
-      const place = document.getElementById("first")!;
-      const { active } = terminal.terminal.buffer;
-      const nextFrames = async () => {
-        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-      };
-      const comeBackIn = async (height: number) => {
-        terminal.setVisibility(false);
-        place.style.display = "none";
-        await nextFrames();
-        place.style.height = `${height}px`;
-        place.style.display = "";
-        terminal.setVisibility(true);
-        await nextFrames();
-        await terminal.write("more\r\n".repeat(3));
-        return active.baseY - active.viewportY;
-      };
-      await terminal.write("some text\r\n".repeat(200));
-      const followed = [await comeBackIn(200), await comeBackIn(400), await comeBackIn(100)];
-      terminal.terminal.scrollLines(-50);
-      return [...followed, await comeBackIn(80)];
-    });
-    assert.deepEqual(linesBelow.slice(0, 3), [0, 0, 0]);
-    assert.ok(linesBelow[3]! >= 50, `${linesBelow[3]} lines`);
-  },
-);
+test("a terminal that comes back in a lower place still follows its output, unless it is scrolled up", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const linesBelow = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    const place = document.getElementById("first")!;
+    const { active } = terminal.terminal.buffer;
+    const nextFrames = async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    };
+    const comeBackIn = async (height: number) => {
+      terminal.setVisibility(false);
+      place.style.display = "none";
+      await nextFrames();
+      place.style.height = `${height}px`;
+      place.style.display = "";
+      terminal.setVisibility(true);
+      await nextFrames();
+      await terminal.write("more\r\n".repeat(3));
+      return active.baseY - active.viewportY;
+    };
+    await terminal.write("some text\r\n".repeat(200));
+    const followed = [await comeBackIn(200), await comeBackIn(400), await comeBackIn(100)];
+    terminal.terminal.scrollLines(-50);
+    return [...followed, await comeBackIn(80)];
+  });
+  assert.deepEqual(linesBelow.slice(0, 3), [0, 0, 0]);
+  assert.ok(linesBelow[3]! >= 50, `${linesBelow[3]} lines`);
+});
 
-test("50,000 rows can be searched, and have their keywords coloured", options, async (t) => {
+test("50,000 rows can be searched, and have their keywords coloured", async (t) => {
   const { page } = await openTerminalPage(t);
   const result = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first", scheme: "ocean" });
@@ -267,7 +257,7 @@ test("50,000 rows can be searched, and have their keywords coloured", options, a
   assert.deepEqual(result.last, result.first);
 });
 
-test("the wheel turns the pages of a pager also after the terminal has become lower", options, async (t) => {
+test("the wheel turns the pages of a pager also after the terminal has become lower", async (t) => {
   const { page } = await openTerminalPage(t);
   await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -284,7 +274,7 @@ test("the wheel turns the pages of a pager also after the terminal has become lo
   await page.waitForSelector('[data-sent^="\x1b[A"]', { state: "attached" });
 });
 
-test("a line that fills thousands of rows can be searched both ways", options, async (t) => {
+test("a line that fills thousands of rows can be searched both ways", async (t) => {
   const { page } = await openTerminalPage(t);
   const found = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -314,7 +304,7 @@ test("a line that fills thousands of rows can be searched both ways", options, a
   assert.deepEqual(found, { whole: expected, "without its beginning": expected });
 });
 
-test("a selection that was cleared stays away when the terminal's size changes", options, async (t) => {
+test("a selection that was cleared stays away when the terminal's size changes", async (t) => {
   const { page } = await openTerminalPage(t);
   const marks = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -333,7 +323,7 @@ test("a selection that was cleared stays away when the terminal's size changes",
   assert.deepEqual(marks, { isSelected: true, cleared: 0, resized: 0 });
 });
 
-test("a selection stays on its text when the terminal's width changes, or is cleared", options, async (t) => {
+test("a selection stays on its text when the terminal's width changes, or is cleared", async (t) => {
   const { page } = await openTerminalPage(t);
   const selections = await page.evaluate(async () => {
     const terminal = await terminalPage.createTerminal("a", { place: "first" });
@@ -350,31 +340,27 @@ test("a selection stays on its text when the terminal's width changes, or is cle
   assert.deepEqual(selections, ["first", ""]);
 });
 
-test(
-  "a log shows nothing of a remote shell's set-up, even if it was recorded in a narrow terminal",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const text = await page.evaluate(async () => {
-      const terminal = await terminalPage.createTerminal("a", { place: "first" });
-      terminal.resize(100, 24);
-      terminal.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
-      const report = (text: string) => `\x1b]4545;${text}\x07`;
-      const recorded = [
-        "Welcome\r\n",
-        // In 80 columns, bash goes on in the next row here.
-        "somebody@host:~$  printf '\\033[?1049h';[[ $(builtin history 1) =~ ([0-9]+).*\\?10",
-        `4\r49h ]]&&builtin history -d \${BASH_REMATCH[1]}\r\n\x1b[?1049h`,
-        report(`CommandStarted;${btoa("printf '\\033[?1049l'")}`),
-        `\x1b[?1049l${report("CommandExited;0")}`,
-        `${report("ShellPromptBegins")}somebody@host:~$ ${report("ShellPromptEnds")}`,
-      ];
-      await terminal.write(recorded.join(""));
-      return terminalPage.textOf("a").trim();
-    });
-    assert.equal(text, "Welcome\nsomebody@host:~$");
-  },
-);
+test("a log shows nothing of a remote shell's set-up, even if it was recorded in a narrow terminal", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const text = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.resize(100, 24);
+    terminal.setUpHookToCleanUpIntegrationShellCommandFromViewport({ isReplay: true });
+    const report = (text: string) => `\x1b]4545;${text}\x07`;
+    const recorded = [
+      "Welcome\r\n",
+      // In 80 columns, bash goes on in the next row here.
+      "somebody@host:~$  printf '\\033[?1049h';[[ $(builtin history 1) =~ ([0-9]+).*\\?10",
+      `4\r49h ]]&&builtin history -d \${BASH_REMATCH[1]}\r\n\x1b[?1049h`,
+      report(`CommandStarted;${btoa("printf '\\033[?1049l'")}`),
+      `\x1b[?1049l${report("CommandExited;0")}`,
+      `${report("ShellPromptBegins")}somebody@host:~$ ${report("ShellPromptEnds")}`,
+    ];
+    await terminal.write(recorded.join(""));
+    return terminalPage.textOf("a").trim();
+  });
+  assert.equal(text, "Welcome\nsomebody@host:~$");
+});
 
 /** How many colours a terminal shows: a blank one has only its background. */
 async function countColors(page: Page): Promise<number> {
@@ -388,7 +374,7 @@ async function countColors(page: Page): Promise<number> {
   }, picture);
 }
 
-test("terminals share the graphics card, and keep working without it", options, async (t) => {
+test("terminals share the graphics card, and keep working without it", async (t) => {
   const { page } = await openTerminalPage(t, { pretendGpu: true });
   const show = (index: number) =>
     page.evaluate(async (index) => {

@@ -7,8 +7,6 @@ import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { openTerminalPage } from "./tests/open-terminal-page.ts";
 import type {} from "./tests/terminal-page.ts";
 
-const options = { timeout: 120_000 };
-
 const runBash = (page: Page, env: Record<string, string> = {}) =>
   page.evaluate(async (env) => {
     await terminalPage.run("a", ["/bin/bash", "--norc"], { PS1: "$ ", HISTFILE: "", ...env });
@@ -19,92 +17,83 @@ const runBash = (page: Page, env: Record<string, string> = {}) =>
 const waitFor = (page: Page, text: string) => page.evaluate((text) => terminalPage.waitFor("a", text), text);
 const textOf = (page: Page) => page.evaluate(() => terminalPage.textOf("a"));
 
-test(
-  "a shell has the size of its container, whatever runs in it and wherever it is shown",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const column = await page.evaluate(async () => {
-      const terminal = await terminalPage.createTerminal("a");
-      // Before it is first shown.
-      await terminal.write("😀漢|");
-      await terminal.moveTo(document.querySelector("#first")!);
-      return terminal.terminal.buffer.active.cursorX;
-    });
-    assert.equal(column, 5);
+test("a shell has the size of its container, whatever runs in it and wherever it is shown", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const column = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a");
+    // Before it is first shown.
+    await terminal.write("😀漢|");
+    await terminal.moveTo(document.querySelector("#first")!);
+    return terminal.terminal.buffer.active.cursorX;
+  });
+  assert.equal(column, 5);
 
-    await runBash(page);
-    const cell = await page.evaluate(async () => (await terminalPage.terminals.a!.getCharSize())!);
-    /** Drags the container to a width, and has a command tell that the shell fits into it. */
-    const fitTo = async (width: number, rowsOfTmux = 0) => {
-      await page.evaluate(async (width) => {
-        const place = document.querySelector<HTMLElement>("#first")!;
-        for (const missing of [60, 40, 20, 0]) {
-          place.style.width = `${width - missing}px`;
-          place.style.height = `${width / 2}px`;
-          await new Promise(requestAnimationFrame);
-        }
-      }, width);
-      const fitted = await page.waitForFunction(({ width }) => {
-        const { size, terminal } = terminalPage.terminals.a!;
-        return size.cols === Math.floor(terminal.element!.clientWidth / width) && size;
-      }, cell);
-      const size = (await fitted.jsonValue()) as { rows: number; cols: number };
-      const expected = `${size.rows - rowsOfTmux} ${size.cols}`;
-      // tmux passes a new size on to its shell a moment later.
-      const untilTold =
-        rowsOfTmux > 0 ? `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; ` : "";
-      await page.keyboard.type(`${untilTold}echo "$(stty size) fits"\n`);
-      await waitFor(page, `${expected} fits`);
-    };
-    await fitTo(500);
-    await page.keyboard.type("tmux -L $$ -f /dev/null new 'exec bash --norc'; clear\n");
-    await waitFor(page, "[0] 0:bash");
-    await fitTo(640, 1);
-    await page.keyboard.type("exit\n");
-    await page.evaluate(() => terminalPage.waitFor("a", /^\$ *$/m));
-    assert.equal(await page.evaluate(() => terminalPage.terminals.a!.bufferType), "normal");
+  await runBash(page);
+  const cell = await page.evaluate(async () => (await terminalPage.terminals.a!.getCharSize())!);
+  /** Drags the container to a width, and has a command tell that the shell fits into it. */
+  const fitTo = async (width: number, rowsOfTmux = 0) => {
+    await page.evaluate(async (width) => {
+      const place = document.querySelector<HTMLElement>("#first")!;
+      for (const missing of [60, 40, 20, 0]) {
+        place.style.width = `${width - missing}px`;
+        place.style.height = `${width / 2}px`;
+        await new Promise(requestAnimationFrame);
+      }
+    }, width);
+    const fitted = await page.waitForFunction(({ width }) => {
+      const { size, terminal } = terminalPage.terminals.a!;
+      return size.cols === Math.floor(terminal.element!.clientWidth / width) && size;
+    }, cell);
+    const size = (await fitted.jsonValue()) as { rows: number; cols: number };
+    const expected = `${size.rows - rowsOfTmux} ${size.cols}`;
+    // tmux passes a new size on to its shell a moment later.
+    const untilTold = rowsOfTmux > 0 ? `until [ "$(stty size)" = "${expected}" ]; do sleep 0.1; done; ` : "";
+    await page.keyboard.type(`${untilTold}echo "$(stty size) fits"\n`);
+    await waitFor(page, `${expected} fits`);
+  };
+  await fitTo(500);
+  await page.keyboard.type("tmux -L $$ -f /dev/null new 'exec bash --norc'; clear\n");
+  await waitFor(page, "[0] 0:bash");
+  await fitTo(640, 1);
+  await page.keyboard.type("exit\n");
+  await page.evaluate(() => terminalPage.waitFor("a", /^\$ *$/m));
+  assert.equal(await page.evaluate(() => terminalPage.terminals.a!.bufferType), "normal");
 
-    const isKept = await page.evaluate(async () => {
-      const terminal = terminalPage.terminals.a!;
-      const [first, second] = [document.createElement("div"), document.createElement("div")];
-      document.body.append(first, second);
-      // Only the last move counts, and detaching from an old element changes nothing.
-      const moves = [terminal.moveTo(first), terminal.moveTo(second)];
-      terminal.detach(first);
-      await Promise.all(moves);
-      return second.contains(terminal.textareaElement!);
-    });
-    assert.ok(isKept);
-  },
-);
+  const isKept = await page.evaluate(async () => {
+    const terminal = terminalPage.terminals.a!;
+    const [first, second] = [document.createElement("div"), document.createElement("div")];
+    document.body.append(first, second);
+    // Only the last move counts, and detaching from an old element changes nothing.
+    const moves = [terminal.moveTo(first), terminal.moveTo(second)];
+    terminal.detach(first);
+    await Promise.all(moves);
+    return second.contains(terminal.textareaElement!);
+  });
+  assert.ok(isKept);
+});
 
-test(
-  "the cursor of a terminal that keeps its size is still found when its pane moves",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const moved = await page.evaluate(async () => {
-      const terminal = await terminalPage.createTerminal("a", { place: "first" });
-      terminal.keepSize(200, 50);
-      await terminal.write("text");
-      const pane = document.querySelector<HTMLElement>("#first")!;
-      const lefts: number[] = [];
-      await new Promise<void>((resolve) => {
-        terminal.cursorRect.subscribe((rect) => {
-          if (!rect) return;
-          lefts.push(rect.left);
-          if (lefts.length === 1) Object.assign(pane.style, { marginLeft: "100px", width: "600px" });
-          if (rect.left !== lefts[0]) resolve();
-        });
+test("the cursor of a terminal that keeps its size is still found when its pane moves", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const moved = await page.evaluate(async () => {
+    const terminal = await terminalPage.createTerminal("a", { place: "first" });
+    terminal.keepSize(200, 50);
+    await terminal.write("text");
+    const pane = document.querySelector<HTMLElement>("#first")!;
+    const lefts: number[] = [];
+    await new Promise<void>((resolve) => {
+      terminal.cursorRect.subscribe((rect) => {
+        if (!rect) return;
+        lefts.push(rect.left);
+        if (lefts.length === 1) Object.assign(pane.style, { marginLeft: "100px", width: "600px" });
+        if (rect.left !== lefts[0]) resolve();
       });
-      return lefts.at(-1)! - lefts[0]!;
     });
-    assert.equal(moved, 100);
-  },
-);
+    return lefts.at(-1)! - lefts[0]!;
+  });
+  assert.equal(moved, 100);
+});
 
-test("the mouse and the backspace key reach programs as they expect them", options, async (t) => {
+test("the mouse and the backspace key reach programs as they expect them", async (t) => {
   const { page, received } = await openTerminalPage(t);
   await page.evaluate(() => terminalPage.createTerminal("a", { place: "first" }));
   await runBash(page);
@@ -132,7 +121,7 @@ test("the mouse and the backspace key reach programs as they expect them", optio
   assert.equal(await sent("default"), "\x7f\b");
 });
 
-test("neither typed keys nor cleared lines stay in memory", options, async (t) => {
+test("neither typed keys nor cleared lines stay in memory", async (t) => {
   const { page } = await openTerminalPage(t);
   await page.evaluate(() => terminalPage.createTerminal("a", { place: "first" }));
   await runBash(page);
@@ -156,7 +145,7 @@ test("neither typed keys nor cleared lines stay in memory", options, async (t) =
   await waitFor(page, "still-2");
 });
 
-test("pasted text never runs by itself, and what is typed meanwhile comes after it", options, async (t) => {
+test("pasted text never runs by itself, and what is typed meanwhile comes after it", async (t) => {
   const { page } = await openTerminalPage(t);
   const file = join(temporaryFolder(t), "was-run");
   await page.evaluate(async () => {
@@ -204,7 +193,7 @@ test("pasted text never runs by itself, and what is typed meanwhile comes after 
   assert.ok(!existsSync(file));
 });
 
-test("files, links and the clipboard work, and failures of them only reach the log", options, async (t) => {
+test("files, links and the clipboard work, and failures of them only reach the log", async (t) => {
   const paths = ["/tmp/plain.txt", "/tmp/it's here.txt", "/tmp/two\nlines.txt"];
   const { page, received, openedLinks, reports } = await openTerminalPage(t, {
     pathOfFile: () => paths.shift()!,
@@ -275,27 +264,23 @@ test("files, links and the clipboard work, and failures of them only reach the l
   assert.deepEqual(reports, []);
 });
 
-test(
-  "with pasting by right click, a selection is copied, but not what a search finds",
-  options,
-  async (t) => {
-    const { page } = await openTerminalPage(t);
-    const copied = await page.evaluate(async () => {
-      const copied: string[] = [];
-      const clipboard = {
-        readText: async () => "",
-        writeText: async (text: string) => void copied.push(text),
-      };
-      const terminal = await terminalPage.createTerminal("a", { place: "first", clipboard });
-      terminal.setRightClickToPaste(true);
-      await terminal.write("one two");
-      terminal.findPrev("two");
-      terminal.focus();
-      terminal.terminal.select(0, 0, 3);
-      // As a double click behind the text does.
-      terminal.terminal.select(20, 0, 10);
-      return copied;
-    });
-    assert.deepEqual(copied, ["one"]);
-  },
-);
+test("with pasting by right click, a selection is copied, but not what a search finds", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const copied = await page.evaluate(async () => {
+    const copied: string[] = [];
+    const clipboard = {
+      readText: async () => "",
+      writeText: async (text: string) => void copied.push(text),
+    };
+    const terminal = await terminalPage.createTerminal("a", { place: "first", clipboard });
+    terminal.setRightClickToPaste(true);
+    await terminal.write("one two");
+    terminal.findPrev("two");
+    terminal.focus();
+    terminal.terminal.select(0, 0, 3);
+    // As a double click behind the text does.
+    terminal.terminal.select(20, 0, 10);
+    return copied;
+  });
+  assert.deepEqual(copied, ["one"]);
+});

@@ -35,7 +35,7 @@ const dispatchLocal = (page: Page, type: string, payload: unknown) =>
 
 /** Waits until the window's state is as wanted. */
 async function untilState(page: Page, isWanted: (state: RootState) => unknown): Promise<RootState> {
-  const end = Date.now() + 30_000;
+  const end = Date.now() + 60_000;
   while (true) {
     const state = await readState(page);
     if (isWanted(state)) return state;

@@ -13,41 +13,42 @@ const dispatchLocal = (page: Page, type: string, payload: unknown) =>
     { type, payload },
   );
 
-test("a connection that is still asking continues when it moves into a workspace, and out of it", {
-  ...needsRoot("to make a user"),
-  timeout: 120_000,
-}, async (t) => {
-  const user = makeTestUser(t);
-  const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
-  const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
-  const page = await program.window(3);
-  await answer(page, /can not be established/);
-  await connectionFlow(page).getByText("Password").first().waitFor();
-  await page.keyboard.press("Control+L");
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
-  const [terminalId, targetTerminalId] = await page.evaluate(() =>
-    Object.keys(storeForUi.store.getState().terminals.all),
-  );
+test(
+  "a connection that is still asking continues when it moves into a workspace, and out of it",
+  needsRoot("to make a user"),
+  async (t) => {
+    const user = makeTestUser(t);
+    const sshd = await startSshd(t, ["KbdInteractiveAuthentication no"]);
+    const program = await startProgram(t, { args: [`ssh://${user.name}@127.0.0.1:${sshd.port}`] });
+    const page = await program.window(3);
+    await answer(page, /can not be established/);
+    await connectionFlow(page).getByText("Password").first().waitFor();
+    await page.keyboard.press("Control+L");
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    const [terminalId, targetTerminalId] = await page.evaluate(() =>
+      Object.keys(storeForUi.store.getState().terminals.all),
+    );
 
-  const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
-  await dispatchLocal(page, "SPLIT_TERMINAL", split);
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
-  await page.getByRole("button", { name: "Enter password" }).click();
-  await connectionFlow(page).getByText("Password").first().waitFor();
+    const split = { terminalId, targetTerminalId, layout: "horizontal", position: "end", windowId: 3 };
+    await dispatchLocal(page, "SPLIT_TERMINAL", split);
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 1);
+    await page.getByRole("button", { name: "Enter password" }).click();
+    await connectionFlow(page).getByText("Password").first().waitFor();
 
-  const workspaceId = await page.evaluate(() => Object.keys(storeForUi.store.getState().workspaces.all)[0]);
-  await dispatchLocal(page, "MOVE_WORKSPACE_TERMINAL_TO_NEW_TAB", {
-    workspaceId,
-    terminalId,
-    newTabId: "/tabs/terminals/new",
-    newTabIndex: 0,
-  });
-  await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
-  await page.getByText("127.0.0.1").first().click();
-  await answer(page, "Password", user.password);
-  await untilConnected(page);
-  assert.equal(await runInTerminal(page, "whoami"), user.name);
-});
+    const workspaceId = await page.evaluate(() => Object.keys(storeForUi.store.getState().workspaces.all)[0]);
+    await dispatchLocal(page, "MOVE_WORKSPACE_TERMINAL_TO_NEW_TAB", {
+      workspaceId,
+      terminalId,
+      newTabId: "/tabs/terminals/new",
+      newTabIndex: 0,
+    });
+    await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 2);
+    await page.getByText("127.0.0.1").first().click();
+    await answer(page, "Password", user.password);
+    await untilConnected(page);
+    assert.equal(await runInTerminal(page, "whoami"), user.name);
+  },
+);
 
 test("a local shell that is split off before its tab has begun to connect it opens in the workspace", async (t) => {
   const page = await (await startProgram(t)).window(3);

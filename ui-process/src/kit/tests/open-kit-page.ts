@@ -7,12 +7,16 @@ import type {} from "./kit-tests.tsx";
 import type { SceneName } from "./scenes.tsx";
 
 /** A crowded machine needs half a minute to draw every part at once. */
-const DRAWING_PATIENCE_MS = 120_000;
+const PATIENCE_MS = 120_000;
 
 /** The kit page in a real browser, for all tests of a file. They fail on any error or warning in it. */
 export async function startKitPage() {
   const { address, close } = await servePackedPage(join(import.meta.dirname, "kit-tests.html"));
-  const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--disable-quic"] });
+  const browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: ["--disable-quic"],
+    timeout: PATIENCE_MS,
+  });
   const complaints: string[] = [];
   after(async () => {
     await browser.close();
@@ -22,12 +26,13 @@ export async function startKitPage() {
 
   async function open(theme: "light" | "dark", section?: string): Promise<Page> {
     const page = await browser.newPage({ viewport: { width: 900, height: 900 } });
+    page.setDefaultTimeout(PATIENCE_MS);
     page.on("pageerror", (error) => complaints.push(String(error)));
     page.on("console", (message) => {
       if (["error", "warning"].includes(message.type())) complaints.push(message.text());
     });
     await page.goto(`${address}?theme=${theme}${section ? `&section=${section}` : ""}`);
-    await page.waitForSelector("section", { timeout: DRAWING_PATIENCE_MS });
+    await page.waitForSelector("section");
     return page;
   }
 

@@ -112,7 +112,8 @@ test(
     await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
     // By then, its terminal would wait for a reconnect.
     await page.waitForTimeout(2000);
-    await untilQueueIs(page, 0, 0);
+    const waiting = () => storeForUi.store.getState().reconnect.terminalReconnectQueue.length;
+    assert.equal(await page.evaluate(waiting), 0);
     assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
     assert.deepEqual(await histories(page), []);
 
@@ -169,7 +170,8 @@ test(
     // As after the time that a server allows for a login.
     await dropSessions(sshd);
     await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
-    await untilQueueIs(page, 0, 0);
+    const waiting = () => storeForUi.store.getState().reconnect.terminalReconnectQueue.length;
+    assert.equal(await page.evaluate(waiting), 0);
     assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
   },
 );

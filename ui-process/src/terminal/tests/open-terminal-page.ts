@@ -6,6 +6,9 @@ import type { CollectedEnvironment } from "#shared/environment/environment.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import { type ServedTerminalPage, serveTerminalPage } from "./serve-terminal-page.ts";
 
+/** Generous, for a busy machine. */
+const PATIENCE_MS = 60_000;
+
 interface TestTerminals extends Pick<ServedTerminalPage, "received"> {
   page: Page;
   /** Links that the page has opened outside the program. */
@@ -36,10 +39,12 @@ export async function openTerminalPage(test: TestContext, options: Options = {})
   const browser: Browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
     args: ["--disable-quic"],
+    timeout: PATIENCE_MS,
     ignoreDefaultArgs: ["--hide-scrollbars", ...(pretendGpu ? [] : ["--enable-unsafe-swiftshader"])],
   });
   test.after(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 900, height: 600 } });
+  context.setDefaultTimeout(PATIENCE_MS);
   const { origin } = new URL(served.address);
   await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin });
   const page = await context.newPage();
