@@ -63,7 +63,7 @@ export class FileManager {
     }
     const running =
       count === 1 ? "A copy is still running. It ends" : `${count} copies are still running. They end`;
-    return `${running} with the window. A file that this would leave cut short is finished first; until then, Vellmar does not open again.`;
+    return `${running} with the window. A file that this would leave cut short is finished first; if this is the last window, Vellmar opens again only after that.`;
   }
 
   refreshQuietly(): void {
