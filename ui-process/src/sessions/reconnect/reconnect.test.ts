@@ -170,8 +170,7 @@ test(
     // As after the time that a server allows for a login.
     await dropSessions(sshd);
     await connectionFlow(page).getByText("Connection failed with connection log:").waitFor();
-    const waiting = () => storeForUi.store.getState().reconnect.terminalReconnectQueue.length;
-    assert.equal(await page.evaluate(waiting), 0);
+    await untilQueueIs(page, 0, 0);
     assert.equal(sshd.log.filter((line) => line.startsWith("Failed password")).length, 1);
   },
 );
