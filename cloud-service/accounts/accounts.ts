@@ -4,8 +4,8 @@ import type { AccountRecord, Salts } from "#shared/cloud/records.ts";
 import { toBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
+import { drawId } from "../record-ids.ts";
 import { drawSalt } from "../secrets.ts";
-import { drawId } from "../sync/record-ids.ts";
 
 export interface Account {
   id: number;

@@ -2,11 +2,11 @@ import type { AnswerOf, BodyOf } from "#shared/cloud/operations.ts";
 import type { Session, Sessions } from "../accounts/sessions.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Notices } from "../realtime/notices.ts";
+import { drawId } from "../record-ids.ts";
 import { forbidden, type Rights } from "../rights.ts";
 import { currentRevision, isLostRevision, nextRevision, noteRevisionGap } from "./history-revision.ts";
 import { describeLog, type LogRow } from "./log-row.ts";
 import { Reach } from "./reach.ts";
-import { drawId } from "./record-ids.ts";
 
 type Item = BodyOf<"syncHistory">["historyconnection_set"][number];
 

@@ -10,12 +10,12 @@ import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import { SyncSetName } from "#shared/records/set-names.ts";
 import { timeText } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
+import { nextId, reserveIdsBelow } from "../record-ids.ts";
 import { forbidden, type Rights } from "../rights.ts";
 import { Refused } from "../web/refused.ts";
 import { toSeconds } from "./clocks.ts";
 import { noteLostRecord } from "./lost-records.ts";
 import { type Place, type Reach, samePlace } from "./reach.ts";
-import { nextId, reserveIdsBelow } from "./record-ids.ts";
 
 const setNames = Object.values(SyncSetName);
 const LIST_RELATION = "hosts_chain";

@@ -11,8 +11,8 @@ import type { Account } from "../accounts/accounts.ts";
 import type { CloudDatabase } from "../database.ts";
 import type { Logs } from "../logs/logs.ts";
 import type { Notices } from "../realtime/notices.ts";
+import { drawId } from "../record-ids.ts";
 import { forbidden, notFound, type Participation, type Rights, type Team, type Vault } from "../rights.ts";
-import { drawId } from "../sync/record-ids.ts";
 import { Refused } from "../web/refused.ts";
 import type { Participants } from "./participants.ts";
 

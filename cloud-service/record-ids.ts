@@ -1,4 +1,4 @@
-import type { CloudDatabase } from "../database.ts";
+import type { CloudDatabase } from "./database.ts";
 
 // Ids are unique in the whole service. They follow the time, so a service that was put back to an older state gives
 // none that a device has had from it before.
