@@ -47,7 +47,7 @@ import { shareWithTeam, watchSharing } from "./sharing/watch-sharing.ts";
 import { serveShellAssistRequests } from "./shell-assist/shell-assist-requests.ts";
 import { serveSnippetRequests } from "./snippets/snippet-requests.ts";
 import { DatabaseError } from "./storage/database/database-error.ts";
-import { StorageIntegrityDetector } from "./storage/storage-integrity-detector.ts";
+import { StorageIntegrityDetector } from "./storage/local-tables/storage-integrity-detector.ts";
 import type { Store } from "./storage/store.ts";
 import { retryFailedSyncs } from "./sync/retry-failed-syncs.ts";
 import { monitorStorage } from "./sync/storage-monitor.ts";

@@ -26,7 +26,7 @@ import { releaseHardwareKeys } from "../keyloom/hardware-passkeys.ts";
 import { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
 import { uploadLogs } from "../session-logs/upload-logs.ts";
 import type { Database } from "../storage/database/database.ts";
-import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+import type { SettingsCollection, UserSettings } from "../storage/local-tables/settings-collection.ts";
 import { Store } from "../storage/store.ts";
 import type { MakeImporter, StoreParts } from "../storage/store-parts.ts";
 import { hasPersonalKeys } from "../sync/key-sync-catch-up.ts";

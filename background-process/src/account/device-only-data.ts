@@ -1,6 +1,6 @@
 import type { DeviceOnlyData, UnsentData } from "#shared/actions/account.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
-import type { StoredRow } from "../storage/sync-model.ts";
+import type { StoredRow } from "../storage/collections/sync-model.ts";
 import type { ApiFacade } from "./api-facade.ts";
 
 /** Counts in the store, since the windows have no records before the sign-in. */

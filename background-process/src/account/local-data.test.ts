@@ -11,7 +11,7 @@ import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { createLocalKey } from "../encryption/local-key.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
-import { SettingsCollection } from "../storage/settings-collection.ts";
+import { SettingsCollection } from "../storage/local-tables/settings-collection.ts";
 import { Store } from "../storage/store.ts";
 import { LocalData } from "./local-data.ts";
 

@@ -20,7 +20,7 @@ import { migrateKeychainFromWebsiteToMAS } from "../encryption/migrate-keychain-
 import { migrateLocalKeyInKeychain } from "../encryption/migrate-local-key-in-keychain.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
 import { MigrationLog } from "../encryption/migration-log.ts";
-import type { SettingsCollection } from "../storage/settings-collection.ts";
+import type { SettingsCollection } from "../storage/local-tables/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 
 /** The key with which the records were encrypted cannot be had: no start will ever read them without it. */

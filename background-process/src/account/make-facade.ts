@@ -13,7 +13,7 @@ import { CloudAddresses } from "../api/cloud-addresses.ts";
 import { CloudApi } from "../api/cloud-api.ts";
 import { GRPCApi } from "../api/gateway/grpc-api.ts";
 import { createPinnedAgent } from "../api-certificate/pinned-agent.ts";
-import { SettingsCollection } from "../storage/settings-collection.ts";
+import { SettingsCollection } from "../storage/local-tables/settings-collection.ts";
 import { ApiFacade } from "./api-facade.ts";
 import { describeDevice } from "./device-info.ts";
 

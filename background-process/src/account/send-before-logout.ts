@@ -13,10 +13,10 @@ import { upsertHistoryEntities } from "#shared/state/entities.ts";
 import { syncHistory } from "#shared/state/history.ts";
 import { type SyncFailure, sequentialSync, sync } from "#shared/state/sync.ts";
 import { userSelector } from "#shared/state/user.ts";
-import type { SyncedCollectionName } from "../storage/collections.ts";
-import { findHolders } from "../storage/holders.ts";
+import type { StoredRow } from "../storage/collections/sync-model.ts";
+import { findHolders } from "../storage/relations/holders.ts";
+import type { SyncedCollectionName } from "../storage/schema/collections.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow } from "../storage/sync-model.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { getDeviceToken } from "./device-info.ts";
 

@@ -6,7 +6,7 @@ import { rootReducer } from "#shared/state/root-reducer.ts";
 import { useTestEnvironment } from "#testing/environment.ts";
 import type { ApiClientFields } from "../api/api-client.ts";
 import { connectToCloud } from "../api/test-cloud.ts";
-import { SettingsCollection } from "../storage/settings-collection.ts";
+import { SettingsCollection } from "../storage/local-tables/settings-collection.ts";
 import { ApiFacade } from "./api-facade.ts";
 
 export const email = "ada@example.com";

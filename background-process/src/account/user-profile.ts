@@ -1,6 +1,6 @@
 import { setUserProfile } from "#shared/actions/account.ts";
 import type { AccountRecord } from "#shared/cloud/records.ts";
-import type { SettingsCollection } from "../storage/settings-collection.ts";
+import type { SettingsCollection } from "../storage/local-tables/settings-collection.ts";
 
 /** The last known profile, for starting while the service is unreachable. */
 export function userProfileFromSettings(settings: SettingsCollection) {

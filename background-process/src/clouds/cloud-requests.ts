@@ -18,9 +18,9 @@ import { userSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
 import { toPlainFailure } from "../plain-failure.ts";
 import { publishRecords } from "../records/serve-record-requests.ts";
-import type { Reference } from "../storage/reference.ts";
+import { roleIn } from "../storage/merging/vault-rights.ts";
+import type { Reference } from "../storage/relations/reference.ts";
 import type { Store } from "../storage/store.ts";
-import { roleIn } from "../storage/vault-rights.ts";
 
 /** Pulls cloud groups when the user asks for it, at the start, and when their credentials have changed. */
 export function* serveCloudRequests(facade: ApiFacade): Workflow {

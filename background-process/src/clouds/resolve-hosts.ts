@@ -1,9 +1,9 @@
 import type { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
+import type { SyncModel } from "../storage/collections/sync-model.ts";
 import type { RecordStore } from "../storage/record-store.ts";
-import { findUsers } from "../storage/relations-in-force.ts";
-import type { SyncModel } from "../storage/sync-model.ts";
+import { findUsers } from "../storage/relations/relations-in-force.ts";
 import type { CloudHost } from "./cloud-hosts.ts";
 
 /** How many hosts a pull has made, changed and deleted. */

@@ -5,7 +5,7 @@ import { HistoryCommand } from "#shared/records/history-command.ts";
 import { patchEntities } from "#shared/state/entities.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { startRecordRequests } from "../records/test-requests.ts";
-import { MOST_HISTORY_COMMANDS } from "../storage/history-command-repository.ts";
+import { MOST_HISTORY_COMMANDS } from "../storage/local-tables/history-command-repository.ts";
 import { serveHistoryCommandRequests } from "./history-command-requests.ts";
 
 const ranAt = (script: string, completed_at: number) => new HistoryCommand({ script, completed_at });

@@ -2,7 +2,7 @@ import { parseEnvVariables, stringifyEnvVariables } from "#shared/records/env-va
 import { History } from "#shared/records/history.ts";
 import { Host } from "#shared/records/host.ts";
 import { parseBackendTimeFormat, toBackendTimeFormat } from "#shared/records/server-time.ts";
-import type { Reference, StoredReference } from "../storage/reference.ts";
+import type { Reference, StoredReference } from "../storage/relations/reference.ts";
 import { type HistoryCommandDetails, type HistoryRow, sessionLogOf } from "./history-row.ts";
 
 const VERSION_CODE = 1;

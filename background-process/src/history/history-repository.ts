@@ -2,7 +2,7 @@ import { invariant } from "#shared/invariant.ts";
 import type { SessionLogStatus } from "#shared/records/statuses.ts";
 import type { Cryptor } from "../encryption/cryptor.ts";
 import type { Database } from "../storage/database/database.ts";
-import type { Reference } from "../storage/reference.ts";
+import type { Reference } from "../storage/relations/reference.ts";
 import { Bookmarks, type ReadableBookmark, type UnsyncedBookmarks } from "./bookmarks.ts";
 import { HistoryChanges } from "./history-changes.ts";
 import { type HistoryRow, isMadeHere, type StoredHistoryRow, sessionLogOf, toUnsent } from "./history-row.ts";

@@ -1,6 +1,6 @@
 import type { SessionLogData } from "#shared/connecting/session-log-data.ts";
 import { type EntitySyncStatus, isRecordingStatus, type SessionLogStatus } from "#shared/records/statuses.ts";
-import type { StoredReference } from "../storage/reference.ts";
+import type { StoredReference } from "../storage/relations/reference.ts";
 
 /** The connection's details: the part of a history row that is encrypted, on disk and for the server. */
 export interface HistoryCommandDetails {

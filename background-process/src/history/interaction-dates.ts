@@ -1,4 +1,4 @@
-import type { Reference } from "../storage/reference.ts";
+import type { Reference } from "../storage/relations/reference.ts";
 import type { StoredHistoryRow } from "./history-row.ts";
 import type { HostInteraction } from "./history-tables.ts";
 

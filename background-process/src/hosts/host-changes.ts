@@ -3,7 +3,7 @@ import { Group, type GroupFields } from "#shared/records/group.ts";
 import { Host, type HostFields } from "#shared/records/host.ts";
 import { CopyLabels } from "../records/copy-labels.ts";
 import type { RecordReader } from "../storage/record-reader.ts";
-import type { Reference } from "../storage/reference.ts";
+import type { Reference } from "../storage/relations/reference.ts";
 import type { Store } from "../storage/store.ts";
 
 // Each of these is one transaction: a failure changes nothing.

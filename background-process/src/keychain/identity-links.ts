@@ -4,7 +4,7 @@ import type { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
 import type { RecordRelations } from "../storage/record-relations.ts";
-import type { Reference } from "../storage/reference.ts";
+import type { Reference } from "../storage/relations/reference.ts";
 import type { Store } from "../storage/store.ts";
 
 type Owner = Host | Group;

@@ -4,7 +4,7 @@ import {
   MESSAGE_ACTION_KEX,
   TRANSIENT_MESSAGE_ID,
 } from "#shared/state/in-app-messages.ts";
-import type { InAppMessageRepository } from "../storage/in-app-message-repository.ts";
+import type { InAppMessageRepository } from "../storage/local-tables/in-app-message-repository.ts";
 
 type MessageId = InAppMessage["id"];
 

@@ -1,7 +1,12 @@
-import { type CollectionName, collectionNames, relationsInto, relationsOf } from "../storage/collections.ts";
-import { type Reference, referencesIn } from "../storage/reference.ts";
-import type { Collections } from "../storage/sync-collection.ts";
-import type { StoredRow } from "../storage/sync-model.ts";
+import type { Collections } from "../storage/collections/sync-collection.ts";
+import type { StoredRow } from "../storage/collections/sync-model.ts";
+import { type Reference, referencesIn } from "../storage/relations/reference.ts";
+import {
+  type CollectionName,
+  collectionNames,
+  relationsInto,
+  relationsOf,
+} from "../storage/schema/collections.ts";
 
 type Relations = Partial<Record<CollectionName, readonly string[]>>;
 

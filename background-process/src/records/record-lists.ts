@@ -22,10 +22,10 @@ import {
   type RecordListName,
   updateEntities,
 } from "#shared/state/entities.ts";
-import { type CollectionName, collectionNames } from "../storage/collections.ts";
+import type { StoredRow, SyncModel } from "../storage/collections/sync-model.ts";
 import { RecordReader } from "../storage/record-reader.ts";
+import { type CollectionName, collectionNames } from "../storage/schema/collections.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow, SyncModel } from "../storage/sync-model.ts";
 import { findAffectedRecords } from "./affected-records.ts";
 
 interface List<Kind> {

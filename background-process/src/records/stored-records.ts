@@ -1,9 +1,9 @@
 import { KnownHost } from "#shared/records/known-host.ts";
 import type { Transferable, TransferKind } from "#shared/vaults/transfer.ts";
-import type { SyncedCollectionName } from "../storage/collections.ts";
-import type { Reference } from "../storage/reference.ts";
+import type { StoredRow } from "../storage/collections/sync-model.ts";
+import type { Reference } from "../storage/relations/reference.ts";
+import type { SyncedCollectionName } from "../storage/schema/collections.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow } from "../storage/sync-model.ts";
 
 const kinds: {
   [Kind in TransferKind]: [

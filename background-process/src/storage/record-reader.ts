@@ -17,14 +17,14 @@ import type { SshCertificateFields } from "#shared/records/ssh-certificate.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
 import type { SshKeyFields } from "#shared/records/ssh-key.ts";
 import type { TelnetConfigFields } from "#shared/records/telnet-config.ts";
-import type { CollectionName } from "./collections.ts";
-import { type ConfigKey, findLoginLink } from "./login-links.ts";
-import { newest, oldest } from "./newest.ts";
-import { type Reference, referencesIn } from "./reference.ts";
-import { findTarget, findUsers } from "./relations-in-force.ts";
-import { findStatements } from "./statements.ts";
-import type { Collections } from "./sync-collection.ts";
-import type { Fields, SyncModel } from "./sync-model.ts";
+import type { Collections } from "./collections/sync-collection.ts";
+import type { Fields, SyncModel } from "./collections/sync-model.ts";
+import { type ConfigKey, findLoginLink } from "./relations/login-links.ts";
+import { newest, oldest } from "./relations/newest.ts";
+import { type Reference, referencesIn } from "./relations/reference.ts";
+import { findTarget, findUsers } from "./relations/relations-in-force.ts";
+import { findStatements } from "./relations/statements.ts";
+import type { CollectionName } from "./schema/collections.ts";
 
 /** When hosts and rules were last used, which the connection history knows. */
 export interface InteractionDates {

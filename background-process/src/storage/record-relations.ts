@@ -15,17 +15,17 @@ import {
   type VaultConfig,
   vaultKeyOf,
 } from "#shared/records/vault.ts";
-import { type CollectionName, relationsInto } from "./collections.ts";
-import { type ConfigKey, findLoginLink, findOwner, findPlacedLink } from "./login-links.ts";
-import { noteOriginal } from "./pending-edit.ts";
+import type { Collections } from "./collections/sync-collection.ts";
+import type { SyncModel } from "./collections/sync-model.ts";
+import { noteOriginal } from "./merging/pending-edit.ts";
 import type { RecordReader } from "./record-reader.ts";
-import type { Reference } from "./reference.ts";
-import { findTarget, findUsers } from "./relations-in-force.ts";
+import { type ConfigKey, findLoginLink, findOwner, findPlacedLink } from "./relations/login-links.ts";
+import type { Reference } from "./relations/reference.ts";
+import { findTarget, findUsers } from "./relations/relations-in-force.ts";
+import { findStatements } from "./relations/statements.ts";
 import type { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
-import type { Repositories } from "./repositories.ts";
-import { findStatements } from "./statements.ts";
-import type { Collections } from "./sync-collection.ts";
-import type { SyncModel } from "./sync-model.ts";
+import type { Repositories } from "./repositories/repositories.ts";
+import { type CollectionName, relationsInto } from "./schema/collections.ts";
 
 type Mode = CredentialsMode | null;
 

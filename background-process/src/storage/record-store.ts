@@ -14,12 +14,12 @@ import { Snippet } from "#shared/records/snippet.ts";
 import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
-import type { CollectionName } from "./collections.ts";
 import { type InteractionDates, RecordReader } from "./record-reader.ts";
 import { RecordRelations } from "./record-relations.ts";
-import type { Reference } from "./reference.ts";
-import { findUsers } from "./relations-in-force.ts";
-import { Repositories } from "./repositories.ts";
+import type { Reference } from "./relations/reference.ts";
+import { findUsers } from "./relations/relations-in-force.ts";
+import { Repositories } from "./repositories/repositories.ts";
+import type { CollectionName } from "./schema/collections.ts";
 
 /**
  * The records of the user's vaults, each with its related records. Reads are synchronous, from memory. Every change

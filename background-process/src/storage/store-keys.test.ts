@@ -10,10 +10,10 @@ import { CryptoError, orRaise } from "../encryption/crypto-error.ts";
 import { legacyPasswordCryptor } from "../encryption/legacy-cryptor.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { MigrationCryptor } from "../encryption/migration-cryptor.ts";
-import { getForChangePassword } from "./password-change-record.ts";
 import type { Store } from "./store.ts";
 import { TestCloud } from "./test-cloud.ts";
 import { openStore, storeFolder, syncOptions, TEAM_VAULT, TestDevice } from "./test-device.ts";
+import { getForChangePassword } from "./wire/password-change-record.ts";
 
 const makeKey = () => LocalCryptoSystem.generateEncryptionKey();
 

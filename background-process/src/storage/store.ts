@@ -12,28 +12,28 @@ import { HistoryRepository } from "../history/history-repository.ts";
 import { HistoryService } from "../history/history-service.ts";
 import type { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import type { KeyloomRepository } from "../keyloom/keyloom-repository.ts";
-import { syncedCollectionNames } from "./collections.ts";
-import { migrateToCredentialsMode } from "./credentials-mode-migration.ts";
-import { DatabaseMetadataRepository } from "./database-metadata-repository.ts";
-import { HistoryCommandRepository } from "./history-command-repository.ts";
-import { InAppMessageRepository } from "./in-app-message-repository.ts";
-import { migrateCollections } from "./migrations.ts";
-import { PersonalDeviceKeyPairRepository } from "./personal-device-key-pair-repository.ts";
+import { DatabaseMetadataRepository } from "./local-tables/database-metadata-repository.ts";
+import { HistoryCommandRepository } from "./local-tables/history-command-repository.ts";
+import { InAppMessageRepository } from "./local-tables/in-app-message-repository.ts";
+import { PersonalDeviceKeyPairRepository } from "./local-tables/personal-device-key-pair-repository.ts";
+import {
+  TeamInviteRepository,
+  TeamMemberAvatarRepository,
+  TeamMemberRepository,
+} from "./local-tables/team-repositories.ts";
+import { releaseFromOtherVaults } from "./merging/save-answer.ts";
+import { renewMarks, startAnew } from "./merging/send-again.ts";
 import { RecordStore } from "./record-store.ts";
-import { repairCollections } from "./repair.ts";
-import { releaseFromOtherVaults } from "./save-answer.ts";
-import { renewMarks, startAnew } from "./send-again.ts";
+import { repairCollections } from "./relations/repair.ts";
+import { syncedCollectionNames } from "./schema/collections.ts";
+import { migrateToCredentialsMode } from "./schema/credentials-mode-migration.ts";
+import { migrateCollections } from "./schema/migrations.ts";
 import {
   type ImportAdapter,
   ImportErasedError,
   type ImportedEntity,
   type StoreParts,
 } from "./store-parts.ts";
-import {
-  TeamInviteRepository,
-  TeamMemberAvatarRepository,
-  TeamMemberRepository,
-} from "./team-repositories.ts";
 
 const garbageCollections = [
   "taghosts",

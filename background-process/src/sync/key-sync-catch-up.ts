@@ -1,13 +1,13 @@
 import type { SyncAnswer } from "#shared/cloud/records.ts";
 import { deepEqual } from "#shared/deep-equal.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
-import { collectionDefinitions, syncedCollectionNames } from "../storage/collections.ts";
-import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "../storage/edit-times.ts";
-import { startEdit, toBase } from "../storage/pending-edit.ts";
-import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/received-record.ts";
-import { type Reference, toStoredReference } from "../storage/reference.ts";
+import type { StoredRow } from "../storage/collections/sync-model.ts";
+import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "../storage/merging/edit-times.ts";
+import { startEdit, toBase } from "../storage/merging/pending-edit.ts";
+import { type Reference, toStoredReference } from "../storage/relations/reference.ts";
+import { collectionDefinitions, syncedCollectionNames } from "../storage/schema/collections.ts";
 import type { Store } from "../storage/store.ts";
-import type { StoredRow } from "../storage/sync-model.ts";
+import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/wire/received-record.ts";
 
 // While key sync is off, the service's copies of keys and identities age, and so do this device's. When it comes on
 // again, the service's copy counts wherever it is of use: sending everything would undo what other devices have edited.

@@ -1,12 +1,12 @@
 import { logger } from "#shared/logger/logger.ts";
 import { placeRelations } from "#shared/records/relations.ts";
 import { PERSONAL_VAULT_TARGET_STATE, vaultKeyOf } from "#shared/records/vault.ts";
-import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/collections.ts";
-import type { Reference } from "../storage/reference.ts";
-import { subjectOf } from "../storage/statements.ts";
+import type { SyncModel } from "../storage/collections/sync-model.ts";
+import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/merging/vault-rights.ts";
+import type { Reference } from "../storage/relations/reference.ts";
+import { subjectOf } from "../storage/relations/statements.ts";
+import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/schema/collections.ts";
 import type { Store } from "../storage/store.ts";
-import type { SyncModel } from "../storage/sync-model.ts";
-import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/vault-rights.ts";
 
 const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: CollectionName]>> = {
   ssh_config_identities_shared: ["ssh_config", "ssh_config_identities"],

@@ -3,7 +3,7 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { updateSyncKeysAndIdentities } from "#shared/state/sync.ts";
 import { globalColorSchemeName, receiveColorScheme } from "#shared/state/terminal-settings.ts";
-import type { UserSettings } from "../storage/settings-collection.ts";
+import type { UserSettings } from "../storage/local-tables/settings-collection.ts";
 
 type SettingsChange = UserSettings & { color_scheme?: string };
 

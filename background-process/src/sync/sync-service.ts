@@ -13,7 +13,7 @@ import { type VaultRoles, VaultRolesResolver } from "../encryption/vault-roles-r
 import type { UnsyncedHistory } from "../history/history-repository.ts";
 import { isSentAnew } from "../history/history-row.ts";
 import { HistorySynchronizer } from "../history/history-synchronizer.ts";
-import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+import type { SettingsCollection, UserSettings } from "../storage/local-tables/settings-collection.ts";
 import type { Store } from "../storage/store.ts";
 import { BookmarksSync } from "./bookmarks-sync.ts";
 import {

@@ -1,6 +1,6 @@
 import { parseBackendTimeFormat } from "#shared/records/server-time.ts";
 import type { CloudApi } from "../api/cloud-api.ts";
-import type { SettingsCollection, UserSettings } from "../storage/settings-collection.ts";
+import type { SettingsCollection, UserSettings } from "../storage/local-tables/settings-collection.ts";
 
 type SettingsApi = Pick<CloudApi, "getSettings" | "updateSettings">;
 

@@ -4,8 +4,8 @@ import type { Workflow } from "#shared/actions/requests.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { canEditVaultDataSelector } from "#shared/state/vaults.ts";
 import { serveRecordRequests } from "../records/serve-record-requests.ts";
+import type { Fields } from "../storage/collections/sync-model.ts";
 import type { Store } from "../storage/store.ts";
-import type { Fields } from "../storage/sync-model.ts";
 
 /** Accepts the tags of the vaults that the user may change. */
 export const isEditableTag = (state: RootState) => (tag: Fields) => canEditVaultDataSelector(state, tag);

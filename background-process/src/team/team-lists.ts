@@ -14,7 +14,11 @@ import { type AuthorizedKeysOfUser, getAuthorizedKeys } from "#shared/state/mult
 import type { RootState } from "#shared/state/root-reducer.ts";
 import { isTeamSelector, userIdSelector } from "#shared/state/user.ts";
 import type { ApiFacade } from "../account/api-facade.ts";
-import type { TeamInviteRepository, TeamMemberRepository, TeamPerson } from "../storage/team-repositories.ts";
+import type {
+  TeamInviteRepository,
+  TeamMemberRepository,
+  TeamPerson,
+} from "../storage/local-tables/team-repositories.ts";
 import { serve } from "./team-failure.ts";
 
 /** Loads the team's people and their pictures, and keeps them for a start without the service. */

@@ -3,9 +3,9 @@ import {
   type CloudConfigFields,
   createCloudConfig,
 } from "#shared/records/cloud-config.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
 import type { Database } from "../database/database.ts";
-import type { RecordDatabase } from "../record-database.ts";
-import type { Reference } from "../reference.ts";
+import type { Reference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 type CloudType = CloudConfigFields["cloudType"];

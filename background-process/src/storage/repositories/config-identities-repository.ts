@@ -1,9 +1,9 @@
 import { sameVault, type VaultConfig } from "#shared/records/vault.ts";
-import type { CollectionName } from "../collections.ts";
-import type { ConfigKey } from "../login-links.ts";
-import type { RecordDatabase } from "../record-database.ts";
-import type { Reference } from "../reference.ts";
-import type { SyncModel } from "../sync-model.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
+import type { SyncModel } from "../collections/sync-model.ts";
+import type { ConfigKey } from "../relations/login-links.ts";
+import type { Reference } from "../relations/reference.ts";
+import type { CollectionName } from "../schema/collections.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */

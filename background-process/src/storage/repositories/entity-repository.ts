@@ -1,19 +1,19 @@
 import { deepEqual } from "#shared/deep-equal.ts";
 import { sameVault } from "#shared/records/vault.ts";
 import { CryptoError } from "../../encryption/crypto-error.ts";
-import { type CollectionName, ownFields, relationsOf } from "../collections.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
+import type { Collections } from "../collections/sync-collection.ts";
+import type { Fields, StoredRow, SyncModel } from "../collections/sync-model.ts";
 import type { Database } from "../database/database.ts";
-import type { RecordDatabase } from "../record-database.ts";
 import {
   mapReferences,
   type Reference,
   referencesIn,
   type StoredReference,
   toStoredReference,
-} from "../reference.ts";
-import { isPassedOver } from "../relations-in-force.ts";
-import type { Collections } from "../sync-collection.ts";
-import type { Fields, StoredRow, SyncModel } from "../sync-model.ts";
+} from "../relations/reference.ts";
+import { isPassedOver } from "../relations/relations-in-force.ts";
+import { type CollectionName, ownFields, relationsOf } from "../schema/collections.ts";
 
 /** A record that is being stored. Saving fills in its ids. */
 interface Entity {

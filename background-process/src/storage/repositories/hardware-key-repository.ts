@@ -1,5 +1,5 @@
 import { HardwareKey, type HardwareKeyFields } from "#shared/records/hardware-key.ts";
-import type { Reference } from "../reference.ts";
+import type { Reference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 export class HardwareKeyRepository extends EntityRepository<HardwareKeyFields> {

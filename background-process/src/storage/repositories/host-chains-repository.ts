@@ -1,10 +1,10 @@
 import type { LegacyHostChainFields } from "#shared/records/legacy-host-chain.ts";
 import type { SshConfigHostChainFields } from "#shared/records/ssh-config-host-chain.ts";
 import { applyVaultConfig } from "#shared/records/vault.ts";
-import { newest } from "../newest.ts";
-import { type Reference, referencesIn } from "../reference.ts";
-import { findStatements } from "../statements.ts";
-import type { Fields, SyncModel } from "../sync-model.ts";
+import type { Fields, SyncModel } from "../collections/sync-model.ts";
+import { newest } from "../relations/newest.ts";
+import { type Reference, referencesIn } from "../relations/reference.ts";
+import { findStatements } from "../relations/statements.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** The jump hosts of SSH settings: one chain for each settings record that has any. */

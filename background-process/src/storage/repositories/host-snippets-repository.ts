@@ -1,7 +1,7 @@
 import type { SnippetFields } from "#shared/records/snippet.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
-import type { Reference } from "../reference.ts";
-import type { Fields, SyncModel } from "../sync-model.ts";
+import type { Fields, SyncModel } from "../collections/sync-model.ts";
+import type { Reference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** The links from snippets to their target hosts. */

@@ -1,6 +1,6 @@
 import type { IdentityFields } from "#shared/records/identity.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
-import type { Fields } from "../sync-model.ts";
+import type { Fields } from "../collections/sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 export class IdentitiesRepository extends EntityRepository<IdentityFields> {

@@ -1,5 +1,5 @@
 import type { SnippetFields } from "#shared/records/snippet.ts";
-import type { RecordDatabase } from "../record-database.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
 import { EntityRepository } from "./entity-repository.ts";
 import type { HostSnippetsRepository } from "./host-snippets-repository.ts";
 

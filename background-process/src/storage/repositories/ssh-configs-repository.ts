@@ -1,6 +1,6 @@
 import { stringifyEnvVariables } from "#shared/records/env-variables.ts";
 import type { SshConfigFields } from "#shared/records/ssh-config.ts";
-import type { Fields } from "../sync-model.ts";
+import type { Fields } from "../collections/sync-model.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** The SSH settings of hosts and groups. Their identities are stored as separate link records. */

@@ -1,7 +1,7 @@
 import type { HostFields } from "#shared/records/host.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
-import type { RecordDatabase } from "../record-database.ts";
-import type { Reference } from "../reference.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
+import type { Reference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 import type { TagsRepository } from "./tags-repository.ts";
 

@@ -1,7 +1,7 @@
 import { PERSONAL_VAULT_TARGET_STATE, sameVault, type VaultConfig } from "#shared/records/vault.ts";
 import type { TagWithPermission } from "#shared/state/tags-filter.ts";
-import type { Reference, StoredReference } from "../reference.ts";
-import type { Fields, SyncModel } from "../sync-model.ts";
+import type { Fields, SyncModel } from "../collections/sync-model.ts";
+import type { Reference, StoredReference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 type TagFilter = (tag: Fields) => boolean;

@@ -7,9 +7,9 @@ import {
 } from "#shared/workspaces/workspace-template.ts";
 import { WorkspaceTerminal, type WorkspaceTerminalInit } from "#shared/workspaces/workspace-terminal.ts";
 import { CryptoError } from "../../encryption/crypto-error.ts";
-import type { RecordDatabase } from "../record-database.ts";
-import { type Reference, toStoredReference } from "../reference.ts";
-import type { Fields, SyncModel } from "../sync-model.ts";
+import type { RecordDatabase } from "../collections/record-database.ts";
+import type { Fields, SyncModel } from "../collections/sync-model.ts";
+import { type Reference, toStoredReference } from "../relations/reference.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** A terminal as it is stored: its host is a reference. */

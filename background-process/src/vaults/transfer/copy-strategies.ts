@@ -7,7 +7,7 @@ import type { Identity } from "#shared/records/identity.ts";
 import { type Transferable, type TransferKind, unmarshalEntity } from "#shared/vaults/transfer.ts";
 import { CopyLabels } from "../../records/copy-labels.ts";
 import { fetchRecord } from "../../records/stored-records.ts";
-import type { Reference } from "../../storage/reference.ts";
+import type { Reference } from "../../storage/relations/reference.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import type { TransferContext } from "./transfer-context.ts";
 

@@ -11,8 +11,8 @@ import {
 } from "#shared/vaults/transfer.ts";
 import { insidePersonalVault } from "#shared/vaults/vault-record.ts";
 import { fetchRecord, findRow } from "../../records/stored-records.ts";
-import type { Reference } from "../../storage/reference.ts";
-import { findUsers } from "../../storage/relations-in-force.ts";
+import type { Reference } from "../../storage/relations/reference.ts";
+import { findUsers } from "../../storage/relations/relations-in-force.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 type RelatedEntitiesMap = { [Kind in TransferKind]: Transferable<Kind>[] };

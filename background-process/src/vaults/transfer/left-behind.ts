@@ -1,13 +1,13 @@
 import { sameVault } from "#shared/records/vault.ts";
 import type { Transferable } from "#shared/vaults/transfer.ts";
-import type { CollectionName } from "../../storage/collections.ts";
-import { findHolders } from "../../storage/holders.ts";
-import { identityUses, type Relation } from "../../storage/part-relations.ts";
+import type { Collections } from "../../storage/collections/sync-collection.ts";
+import type { SyncModel } from "../../storage/collections/sync-model.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
-import type { Reference } from "../../storage/reference.ts";
-import { subjectOf } from "../../storage/statements.ts";
-import type { Collections } from "../../storage/sync-collection.ts";
-import type { SyncModel } from "../../storage/sync-model.ts";
+import { findHolders } from "../../storage/relations/holders.ts";
+import { identityUses, type Relation } from "../../storage/relations/part-relations.ts";
+import type { Reference } from "../../storage/relations/reference.ts";
+import { subjectOf } from "../../storage/relations/statements.ts";
+import type { CollectionName } from "../../storage/schema/collections.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import type { TransferContext } from "./transfer-context.ts";
 

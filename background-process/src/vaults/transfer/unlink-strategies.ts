@@ -1,8 +1,8 @@
 import type { Identity } from "#shared/records/identity.ts";
 import { type LoserKind, loserKinds, type Transferable } from "#shared/vaults/transfer.ts";
 import { collectionOf, fetchRecord } from "../../records/stored-records.ts";
+import type { SyncModel } from "../../storage/collections/sync-model.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
-import type { SyncModel } from "../../storage/sync-model.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import { dependencyKinds, LeftBehind } from "./left-behind.ts";
 import type { TransferContext } from "./transfer-context.ts";

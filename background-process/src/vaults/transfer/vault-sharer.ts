@@ -6,7 +6,7 @@ import { type Transferable, type TransferKind, transferKinds } from "#shared/vau
 import { findRow } from "../../records/stored-records.ts";
 import { RecordReader } from "../../storage/record-reader.ts";
 import type { RecordRelations } from "../../storage/record-relations.ts";
-import type { Reference } from "../../storage/reference.ts";
+import type { Reference } from "../../storage/relations/reference.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
 const depthOf = (group: Group | null): number => (group ? 1 + depthOf(group.parent_group) : 0);
