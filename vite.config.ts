@@ -65,7 +65,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 5000,
     rolldownOptions: {
       input: pages,
-      // They only export other modules, so a page needs no more of these than it uses.
+      // An `index.ts` only exports other modules, so a page needs no more of these than it uses.
       treeshake: {
         moduleSideEffects: [{ test: /\/ui-process\/src\/[\w-]+\/index\.ts$/, sideEffects: false }],
       },

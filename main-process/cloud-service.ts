@@ -99,7 +99,7 @@ export class OwnCloudService implements OwnCloudServiceModule {
     });
     child.on("error", (error) => logger.exception("The cloud service has failed", error));
     child.on("close", () => {
-      // One that has failed to start would only fail again.
+      // A service that has failed to start would only fail again.
       const isRestarted = this.#isReady && !this.#isStopping && this.#waiting.size > 0;
       this.#isReady = false;
       this.#process = isRestarted ? this.#startProcess() : undefined;

@@ -62,7 +62,7 @@ test("the program runs from a folder of any name, or says that it cannot", (t) =
     join(folder, "main-process/start.ts"),
     'export function start() { console.log("All is loaded"); process.exit(); }',
   );
-  // It ends with the program.
+  // This browser ends with the program.
   writeFileSync(join(folder, "browser"), "#!/bin/sh\nexec cat <&3\n", { mode: 0o755 });
   const { stdout, stderr } = spawnSync(
     process.execPath,

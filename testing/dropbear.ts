@@ -19,7 +19,7 @@ export async function startDropbear(test: TestContext): Promise<Init<HostFields>
   execFileSync("dropbearkey", ["-t", "ed25519", "-f", hostKey], { stdio: "ignore" });
   const key = makeSshKey(test, "ed25519");
   const { uid, gid } = userInfo();
-  // It looks for keys only in the user's home, so it reads a list of users in which that is our folder.
+  // Dropbear looks for keys only in the user's home, so it reads a list of users in which that is our folder.
   writeTree(folder, {
     ".ssh/authorized_keys": key.publicKey,
     users: `${ownUserName}:x:${uid}:${gid}::${folder}:/bin/sh\n`,

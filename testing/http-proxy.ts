@@ -4,7 +4,7 @@ import type { TestContext } from "node:test";
 
 export interface HttpProxy {
   port: number;
-  /** That of its only user, "guest". */
+  /** The password of the only user, "guest". */
   password: string;
   /** Where it has led to. */
   targets: string[];

@@ -22,7 +22,7 @@ export function pullCable(test: TestContext, socket: Socket): () => void {
   koffi.encode(filter, Filter, { length: 1, instructions: dropAll });
   const failure = setOption(handle.fd, SOL_SOCKET, SO_ATTACH_FILTER, filter, filter.length);
   if (failure) throw new Error("The system attaches no filter");
-  // It will not hear of the other end's close.
+  // The socket will not hear of the other end's close.
   test.after(() => void socket.destroy());
   return () => void setOption(handle.fd, SOL_SOCKET, SO_DETACH_FILTER, filter, filter.length);
 }

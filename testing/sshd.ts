@@ -50,7 +50,7 @@ export async function startSshd(
     "StrictModes no",
     "LogLevel VERBOSE",
     "Subsystem sftp internal-sftp",
-    // Its seconds may be just the number that a test looks for in the terminal.
+    // The seconds of the last login may be just the number that a test looks for in the terminal.
     "PrintLastLog no",
     // Tests must not read the developer's own shell files, and a killed shell must not write to them.
     `Match User ${userInfo().username}`,

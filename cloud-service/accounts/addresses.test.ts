@@ -93,7 +93,7 @@ test("the owner of an address gets it back from whoever has claimed it", async (
   assert.equal(await resetMailOf(service, email), email);
   await followLatestLink(service, email);
   await signUpAs(service, email);
-  // It can have been mistyped, so the other account can still be restored.
+  // The claimed address can have been mistyped, so the other account can still be restored.
   await assert.rejects(logIn(service, FORMER), { status: 488 });
 });
 

@@ -25,7 +25,7 @@ interface DeletionsParts {
 /** Whoever reads an address that was never confirmed may be a stranger, so what they reset can be taken back. */
 export const isKeptAfterReset = ({ is_email_confirmed }: Account): boolean => !is_email_confirmed;
 
-/** One that nobody else has or reads. */
+/** An address that nobody else has or reads. */
 const freeAddressOf = ({ id }: Account): string => `former-account-${id}@removed.invalid`;
 
 /**
@@ -50,7 +50,7 @@ export class Deletions {
     else teams.dropAccount(account);
   }
 
-  /** Its address is free at once. */
+  /** The account's address is free at once. */
   reset(account: Account): void {
     const { database, accounts, sessions, teams } = this.#parts;
     if (isKeptAfterReset(account)) {
@@ -74,8 +74,8 @@ export class Deletions {
   }
 
   /**
-   * Also by the address that the mails to colleagues name, which can be the one before a change. Returns that with which the
-   * user can log in.
+   * Also finds the account by the address that the mails to colleagues name, which can be the one before a change. Returns
+   * the address with which the user can log in.
    */
   takeBack(email: string): string {
     const { database, accounts } = this.#parts;

@@ -320,7 +320,7 @@ export class RecordPush {
   #cutAstray(set: SyncSetName, id: number, relations: Resolved, place: Place, stored?: StoredRecord): void {
     for (const relation of homeRelations[set] ?? []) {
       const named = relations[relation] as Target | null | undefined;
-      // One that is new has the same maker, and may not be written yet.
+      // A new target has the same maker, and may not be written yet.
       const target = named && findRecord(this.#database, named.id);
       if (!target || samePlace(target, place) || this.#sender.reach.canEdit(target)) continue;
       const isKept = stored && samePlace(stored, place) && this.#storedTargets(id, relation).has(target.id);

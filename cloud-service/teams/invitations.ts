@@ -101,7 +101,7 @@ export class Invitations {
     return "joined";
   }
 
-  /** It works for as long as its maker is in the team. */
+  /** The link works for as long as its maker is in the team. */
   makeTeamLink(asker: Account): string {
     const { database, rights, links } = this.#parts;
     rights.requireAccess(asker);

@@ -68,7 +68,7 @@ function enter(parts: ServiceParts, token: string, response: ServerResponse): vo
   response.writeHead(303, { location: path, "set-cookie": cookie.join("; ") }).end();
 }
 
-/** It ends with the device's session, if not before. */
+/** The token ends with the device's session, if not before. */
 function storeToken(
   { database, sessions }: ServiceParts,
   { deviceId }: Session,

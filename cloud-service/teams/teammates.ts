@@ -23,7 +23,7 @@ export class Teammates {
       .map((account) => this.#describe(account));
   }
 
-  /** Those whose accounts still have the older encryption. */
+  /** Teammates whose accounts still have the older encryption. */
   listStale(owner: Account): AnswerOf<"getTeamMemberStaleEncryption">["objects"] {
     this.#rights.requireOwner(owner);
     return this.#knownTo(owner)

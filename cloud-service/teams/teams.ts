@@ -59,7 +59,7 @@ export class Teams {
     ) as Team;
   }
 
-  /** They wait until the owner has handed them the keys. */
+  /** A new member waits until the owner has handed them the keys. */
   join({ id, email }: Account, teamId: number, role: VaultRole): void {
     const { database, rights, clocks } = this.#parts;
     database.transaction(() => {

@@ -78,7 +78,7 @@ export class Vaults {
     this.#notices.tell([id], "account");
   }
 
-  /** Its key comes later, from the owner's device. */
+  /** The vault's key comes later, from the owner's device. */
   createDefault(team: Team): void {
     this.#participants.addWithoutKey(this.#insert(team, DEFAULT_VAULT_NAME, true), team.owner_id, "Owner");
   }

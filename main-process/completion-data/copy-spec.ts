@@ -16,7 +16,7 @@ const MOST_LEVELS = 10;
 /** Copies the data of an evaluated spec. None of its code runs: no function, no getter and no iterator. */
 export function copySpec(spec: unknown): CommandSpec | undefined {
   const copy = copyCommand(spec, [], 0);
-  // Its generator is told to list only folders by a value that its source does not show.
+  // The generator of `cd` is told to list only folders by a value that its source does not show.
   if (copy?.name === "cd") for (const argument of copy.args ?? []) argument.template = ["folders"];
   return copy;
 }

@@ -9,7 +9,7 @@ import type { MainApplication } from "../application/main-application.ts";
 import { openExternalLink } from "./open-external-link.ts";
 
 test("only websites and mail addresses reach the system's opener", async (t) => {
-  // There, websites go to the user's own browser, too.
+  // In the Flatpak, websites go to the user's own browser, too.
   useTestEnvironment(t, { isOfficialFlatpak: true });
   t.after(crashReporting.start(() => {}));
   const folder = temporaryFolder(t);

@@ -136,7 +136,7 @@ export class ShellWindow extends EventEmitter<{
     const isGuarded = this.page.then((page) => page.isClosingGuarded()).catch(() => false);
     const patience = new Promise<false>((resolve) => setTimeout(resolve, ANSWER_PATIENCE_MS, false).unref());
     if (!(await Promise.race([isGuarded, patience]))) return true;
-    // Its question must not wait behind another window.
+    // The page's question must not wait behind another window.
     await this.show();
     return this.page.then((page) => page.mayClose()).catch(() => true);
   }

@@ -153,7 +153,7 @@ export class SftpFile {
     await Promise.allSettled([closed, ...this.#behind]);
     if (this.#writeError) throw this.#writeError;
     await closed;
-    // One that works on several requests at once, or writes later, knows the size only now.
+    // A server that works on several requests at once, or writes later, knows the size only now.
     if ((await looked) && (await this.#isCutShort((answer) => this.#sftp.stat(this.#path, answer)))) {
       throw new Error("Only a part of the file has found room on the host");
     }

@@ -85,7 +85,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     banner: "Authorized use only",
     onLogin(attempt, { socket }) {
       if (attempt.method === "none") attempt.reject(["publickey", "password", "keyboard-interactive"]);
-      // Its silence may have come from the line.
+      // The server's silence may have come from the line.
       if (attempt.username === "cut off" && attempt.method !== "none") {
         setTimeout(() => socket.resetAndDestroy(), 3 * silenceLimit);
       }
@@ -117,7 +117,7 @@ test("waits longer for a user who confirms the login elsewhere, and asks for tha
     { keys },
     { port: mute.port },
     { username: "cut off", password: "right" },
-    // It has asked for the confirmation, and would ask again.
+    // The server has asked for the confirmation, and would ask again.
     { username: "cut off", authInteractiveCallback },
   ].map(
     (login) =>

@@ -128,12 +128,12 @@ export class Login {
   isRefusedBy(end: LoginEnd): boolean {
     // Servers count wrong passwords and answers, and lock the account in the end.
     if (this.#hasRefusedSecret) return true;
-    // That tells nothing of the keys that were refused before it, and the server's silence may have come from the line,
-    // unless it has told the user what it waits for.
+    // A lost line tells nothing of the keys that were refused before it. It may have silenced the server, too, unless that
+    // has told the user what it waits for.
     if (end === "the line was lost") return this.isLeftToUser && this.hasNotes;
     if (this.isLeftToUser) return true;
     const isRefused = this.refusedAttempts > 0;
-    // By now it waits for the user, whom nobody may have found at the screen.
+    // Nothing is being judged: the server waits for the user, who may not be at the screen.
     if (!this.#judged) return isRefused;
     // "Too many authentication failures" takes the place of the last verdict. Other servers only hang up after too many
     // keys; while they judge the first password, that may just as well mean that they are starting up.
@@ -176,7 +176,7 @@ export class Login {
         if (!Array.isArray(answer)) return this.#tryKey(answer);
         answers = answer;
       } else {
-        // Such as a link that the user has to open.
+        // The server only tells something, such as a link that the user has to open.
         const notes = this.#readNotes(`${name}\n${instruction}`);
         for (const line of notes.filter(Boolean)) {
           this.hasNotes = true;

@@ -196,7 +196,7 @@ export class TelnetClient {
     if (!this.#asked.delete(`${yes} ${option}`)) this.#sendCommand(isWanted ? yes : no, option);
   }
 
-  /** Not done on other ports, whose service might take a Telnet command for text. */
+  /** Only for Telnet's own port: the service at another one might take a Telnet command for text. */
   #negotiateFirst(): void {
     for (const option of [TERMINAL_TYPE, WINDOW_SIZE, NEW_ENVIRON]) {
       if (this.#canDo(option)) this.#ask(WILL, option);

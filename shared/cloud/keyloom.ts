@@ -58,7 +58,7 @@ export const newIdentity = wizard.extend({
   username,
   ...encryptedCAKey.shape,
   default_passkey_type: passkeyType.exclude(["ECDSA-SK"]),
-  /** Those that the device knows from an identity which has ended with the user's former account. */
+  /** Security keys that the device knows from an identity which has ended with the user's former account. */
   security_key_bound_keys: fewOf(newSecurityKey, MAX_SECURITY_KEYS_TAKEN_OVER).optional(),
 });
 

@@ -94,7 +94,7 @@ export interface PortForwarding {
   /** Where to connect to; unused by dynamic forwarding. */
   host?: string | null;
   hostPort?: number | null;
-  /** It leads to another host, whose sessions wait for a line that has died to come back. */
+  /** The forwarding leads to another host, whose sessions wait for a line that has died to come back. */
   isWay?: boolean;
 }
 

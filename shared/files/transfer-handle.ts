@@ -23,7 +23,7 @@ export class TransferHandle {
     return this.#events.subscribe(listener);
   }
 
-  /** Also the retry after an error: it goes on with what remains. */
+  /** Starts the copy. After an error, it goes on with what remains. */
   start(): void {
     this.#module.startTransfer(this.description.id).catch(() => this.lose());
   }

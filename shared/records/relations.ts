@@ -85,10 +85,16 @@ export const placeRelations: Readonly<Partial<Record<SyncSetName, string>>> = {
   [SyncSetName.HOSTS]: "group",
 };
 
-/** They give nothing away. A jump host that is left out would be bypassed, so connections refuse those of other vaults. */
+/**
+ * Naming a host or a tag gives nothing away. A jump host that is left out would be bypassed, so connections refuse those of
+ * other vaults.
+ */
 const harmlessTargets: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOSTS, SyncSetName.TAGS]);
 
-/** They do something on a host with the user's own login, so a shared one may name only a host of its own vault. */
+/**
+ * Records that do something on a host with the user's own login, so a shared one may name only a host of its own
+ * vault.
+ */
 const hostUsers: ReadonlySet<SyncSetName> = new Set([SyncSetName.HOST_SNIPPETS, SyncSetName.PF_RULES]);
 
 /**

@@ -102,7 +102,7 @@ export function selectActiveTerminalTab(state: RootState, windowId: number): Tab
 export const selectIsActiveTabTerminalTab = (state: RootState, windowId: number): boolean =>
   isTerminalTab(selectActiveTab(state, windowId));
 
-/** Those whose title holds the text; a tab of exactly that title comes first. */
+/** The tabs whose title holds the text; one of exactly that title comes first. */
 export const terminalTabsByStringSelectorWithFilter = createSelector(
   [selectTabs, (_state: RootState, _windowId: number, text: string) => text.trim().toLowerCase()],
   (tabs, text) =>

@@ -104,7 +104,7 @@ test("each way in which a Telnet session ends is reported once, and can be told 
   const { client } = await (await startServiceHost(t)).connect();
   const silent = await startServer(t, () => {});
   const busy = await startServer(t, (socket) => socket.end("All lines are busy\r\n"));
-  // It ends at the first line, and recalls the last command when the user presses Up.
+  // This server ends at the first line, and recalls the last command when the user presses Up.
   const obeying = await startServer(t, (socket) => {
     socket.write("router>ls");
     socket.on("data", (keys) => {

@@ -366,7 +366,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
       const settings = this.settings.getSettings();
-      // Their time is that of another account, which may be on another service. This account's settings win over them.
+      // The time of these settings is the former account's, maybe by another service's clock. Those of the new one win.
       if (settings) await this.settings.setSettings({ ...settings, updated_at: undefined });
       if (settings?.synchronize_key === false) await this.#keepKeysHere(answer.bulk_account);
       LocalStorage.removeItem("last_sync_version");
@@ -374,7 +374,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       const { user_id: userId } = answer.bulk_account.account;
       await this.store.moveToNewAccount(storedId, userId, isOwner === true);
       await this.settings.setDeprecatedLastSync(undefined);
-      // Also if the rest of the log-in fails, and the user goes back.
+      // The records are the new account's from now on, even if the rest of the log-in fails and the user goes back.
       return this.settings.setDeprecatedUserId(userId);
     }
     await this.#clearData();
@@ -391,7 +391,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     const canDiffer = accountFeatureToggles(profile).encryption_schema === "v5";
     // The service keeps its records to itself while a team waits for the user's second factor.
     const records = canDiffer ? await attemptAsync(() => this.api.getDataSync({})) : undefined;
-    // Other devices of the user, which sync theirs already, go on with it.
+    // Other devices of the user, which sync their keys already, go on doing so.
     if (records && (!records.ok || hasPersonalKeys(records.value))) await this.settings.setKeysHeldBack(true);
     else await this.api.updateSettings({ ...settings, synchronize_key: false });
   }

@@ -46,7 +46,7 @@ export function* watchForcedTwoFactor({ api, dispatch }: Pick<ApiFacade, "api" |
         yield* put(refreshUserProfile.request());
       }
     }
-    // It may have been set up in this very dialog, which now shows its success.
+    // The second factor may have been set up in this very dialog, which now shows its success.
     if (hasTwoFactor && open.length > 0) yield* delay(TWO_FACTOR_SUCCESS_MS);
     for (const { requestMeta } of open) yield* put(closeDialog(requestMeta.requestId!));
   });

@@ -323,7 +323,7 @@ test("a new database logs in as a new device, so its records overwrite none", as
   await before.facade.store.setHost(makeHost("old"));
   await before.sync();
 
-  // It has the same device settings, and gives its first host the same local id.
+  // The new database has the same device settings, and gives its first host the same local id.
   const after = await TestDevice.start(t, "after", service);
   await after.facade.store.setHost(makeHost("new"));
   await after.signIn();

@@ -28,7 +28,7 @@ export class ServiceProcess {
   }
 
   async restart(): Promise<void> {
-    // One that the system picks could be given to somebody else while the service is down.
+    // A port that the system picks could be given to somebody else while the service is down.
     const port = URL.parse(this.address)?.port ?? (await freePort());
     this.#process = fork(script, ["--data", this.folder, "--port", String(port)]);
     const [message] = (await once(this.#process, "message")) as [CloudServiceMessage];

@@ -118,7 +118,7 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   for (body of ["no json", '{"message":"no Route matched"}'])
     for (status of [401, 403, 404]) assert.equal((await failureOf(rubbish.api.getAllVaults())).status, 0);
   assert.deepEqual([events, rubbish.api.addresses.contact.isAnswering], [[], false]);
-  // It knows what is too large for it, and the history then goes in smaller pieces.
+  // A proxy knows what is too large for it, and the history then goes in smaller pieces.
   status = 413;
   assert.equal((await failureOf(rubbish.api.getAllVaults())).status, status);
   status = 200;

@@ -15,7 +15,7 @@ export async function parseInWorker(input: ImportInput): Promise<RawEntities> {
     argv: [environmentArgument(getEnvironment())],
     execArgv: [],
   });
-  // It fails for a file that needs more memory than there is.
+  // The worker fails for a file that needs more memory than there is.
   const [bytes] = await once(worker, "message").catch(() => {
     throw new UnsupportedFileFormat(input.fileExtension);
   });

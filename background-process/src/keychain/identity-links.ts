@@ -9,7 +9,7 @@ import type { Store } from "../storage/store.ts";
 
 type Owner = Host | Group;
 
-// Both read the stored records and change nothing but the identity: the window's copies may be stale.
+// Both functions read the stored records and change nothing but the identity: the window's copies may be stale.
 
 /** Gives the identity to the named settings of every host and group, in one transaction. */
 export function linkToIdentity(

@@ -41,7 +41,7 @@ export function* serveIdentityRequests(parts: KeyloomParts): Workflow {
       const caKey = yield* callRequest(requests.generateKeyloomCAKey, undefined);
       const sealedKey = yield* callRequest(requests.encryptKeyloomCAKey, caKey);
       const default_passkey_type = fallbackDefaultKeyloomPasskeysType;
-      // They are of an identity that has ended with the user's former account. The answer replaces them here.
+      // Passkeys that are known here are of an identity that ended with the user's former account. The answer replaces them.
       const { securityPasskeys } = calls.repository.getCombinedData();
       const taken = yield* call(certifySecurityKeysAnew, securityPasskeys, caKey.ca_private_key, username);
       yield* callAsUser(calls.createKeyloom, {

@@ -267,7 +267,7 @@ for (const first of ["here", "there"] as const)
     await syncBoth();
     await switchKeySync(devices.here, true);
     await devices[first].sync();
-    // Only the deleted host had one. The other device may never come back to clear it away.
+    // Only the deleted host had such a link. The other device may never come back to clear it away.
     assert.equal(devices[first].facade.store.collections.telnet_config_identities.length, 0);
     await syncBoth();
     await syncBoth();

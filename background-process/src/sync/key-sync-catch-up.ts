@@ -51,7 +51,7 @@ export function markNewProxyLoginsAsUnsent(
   const loginOf = (row: StoredRow) => identities.findById(row.identity as Reference | null)?.attributes;
   const hasNewLogin = (row: StoredRow) => {
     const login = loginOf(row);
-    // Those of a former account have no id either, but other devices may have them.
+    // Logins of a former account have no id either, but other devices may have them.
     return login !== undefined && !login.id && !login.edit?.made_as;
   };
   // The proxy went up without the login. It may have been edited since, but not in that.
@@ -64,7 +64,7 @@ export function markNewProxyLoginsAsUnsent(
     (row) => seemsSent(row) && vaultKeyOf(row) === null && hasNewLogin(row),
     (row) => {
       const former = editTimesOf(row);
-      // Another device may have chosen one since, which then counts.
+      // Another device may have chosen a login since, which then counts.
       const chosen = Math.max(timeOfChange(former, "identity"), editTimesOf(loginOf(row)!).time);
       // The proxy went up without it, and may come back with a time that is somewhat later for the same change.
       const time = chosen + SAME_CHANGE_MS;

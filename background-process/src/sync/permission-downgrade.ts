@@ -88,7 +88,10 @@ function findReturning({ collections }: Store, refused: readonly SyncModel[]): S
   return returning;
 }
 
-/** Such as the target of a snippet that the service has taken. The vault of its subject would draw it back with every sync. */
+/**
+ * Whether the record only says something about one that the service has in a team's vault, such as where a snippet runs.
+ * That vault would draw it back with every sync.
+ */
 function isAboutTeamRecord({ collections }: Store, model: SyncModel): boolean {
   const subject = subjectOf(collections, model);
   return subject !== undefined && !subject.isDelayed() && vaultKeyOf(subject.attributes) !== null;

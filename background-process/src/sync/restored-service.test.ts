@@ -23,7 +23,7 @@ const PERSONAL = { is_shared: false, encrypted_with: null, credentials_mode: nul
 /** The service, in this process and by its clock, with a backup of its data. */
 async function startService(t: TestContext) {
   const [folder, backup] = [temporaryFolder(t), temporaryFolder(t)].map((each) => join(each, "cloud"));
-  // One that the system picks could be given to somebody else while the service is down.
+  // A port that the system picks could be given to somebody else while the service is down.
   const port = await freePort();
   const start = () => startCloudService({ folder: folder!, port, loopbackCandidatesOnly: true });
   let service = await start();

@@ -29,7 +29,7 @@ export function* retryFailedSyncs(
       syncHistory.success,
       logout.success,
     ]);
-    // One that another device has caused can fail before it begins. If it fails later, this comes second.
+    // A sync that another device has caused can fail before it begins. If it fails later, `sync.failure` comes first.
     const hasNotBegun = syncOnPushNotification.failure.match(outcome);
     const hasFailed = hasNotBegun || sync.failure.match(outcome) || syncHistory.failure.match(outcome);
     if (!hasFailed) pause = firstMs;

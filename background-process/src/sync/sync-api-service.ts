@@ -171,7 +171,7 @@ export class SyncApiService {
     return found.size > 0 ? found : undefined;
   }
 
-  /** For those that even the complete answer has left as they were. Until then they outlast a restart. */
+  /** For changes that even the complete answer has left as they were. Until then they outlast a restart. */
   giveUp(changes: SentRecords): void {
     for (const [name, rows] of changes) {
       this.#store.collections[name].modifySome(

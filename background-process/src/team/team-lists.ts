@@ -29,7 +29,7 @@ export function* serveTeamLists(facade: ApiFacade): Workflow {
     const state: RootState = yield* select();
     const pictured = members.filter(({ has_avatar }) => has_avatar).map(({ user_id }) => user_id);
     const own = isTeamSelector(state) ? [userIdSelector(state)!] : [];
-    // Those that are here are asked for too: they may be gone.
+    // Pictures that are here are asked for, too: they may be gone.
     const ids = new Set([...own, ...pictured, ...avatarsSelector(state).map(({ id }) => id)]);
     if (ids.size > 0) yield* put(downloadAvatars([...ids]));
     return members;

@@ -52,7 +52,7 @@ export function* serveVaultRequests(facade: ApiFacade): Workflow {
   );
   yield* serveRequests(deleteVault, (vaultId) =>
     change("delete a vault", () =>
-      // It is gone already: by a teammate, or by a first try whose answer was lost.
+      // Status 404: a teammate has deleted the vault, or a first try whose answer was lost.
       api
         .deleteVault(vaultId)
         .catch((error) => (hasStatus(error, 404) ? api.getAllVaults() : Promise.reject(error))),

@@ -84,7 +84,7 @@ export class Browser extends EventEmitter<{
   strangeWindow: [targetId: string];
   /** A frame within one of our pages has opened this address in such a window. */
   frameLinkOpened: [url: string];
-  /** Only websites tell of it, and also for addresses that the browser cannot open. */
+  /** A website leads to this address, even if the browser cannot open it. Our own pages do not tell. */
   navigationRequested: [targetId: string, url: string];
 }> {
   /** The window with which it started. */

@@ -31,7 +31,7 @@ const useStyles = defineStyles()({
     color: "var(--text-primary)",
     userSelect: "none",
   },
-  // It lies exactly over the search field of that screen.
+  // The palette lies exactly over the search field of the new-tab screen.
   overNewTab: { top: 86, width: "min(720px, 100% - 40px)" },
   terminal: {
     "--palette-secondary": themeColors.uiColor,

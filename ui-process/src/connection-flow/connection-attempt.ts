@@ -401,7 +401,7 @@ export class ConnectionAttempt {
         reportFailure(failure);
         if (isCurrent()) this.#fail(failure.message);
       },
-      // Those who need these override them.
+      // Whoever needs these callbacks overrides them.
       onDisconnect() {},
       onClosed() {},
       onHostOSDetected() {},

@@ -237,7 +237,7 @@ interface FlowFrameProps {
   stepKey: string;
   /** Nothing is shown that could take a key. */
   isWaiting: boolean;
-  /** When it came up without the user's doing. */
+  /** When what is shown came up without the user's doing. */
   surprisedAt: number | undefined;
   onEscape?: () => void;
   onBackgroundClick: () => void;

@@ -121,7 +121,7 @@ export function NewTabSection<Item extends { local_id: number | null }>({
   };
   const handleKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || event.altKey || event.ctrlKey || event.metaKey) return;
-    // One that is still held after it has confirmed a new name must not open what has it.
+    // An Enter that is still held after it has confirmed a new name must not open what has that name.
     if (event.key === "Enter" && !event.repeat && selection.ids.length > 0) {
       event.preventDefault();
       submit(selection.ids, "Enter");

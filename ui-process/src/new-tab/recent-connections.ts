@@ -5,7 +5,7 @@ import type { RootState } from "#shared/state/root-reducer.ts";
 import { userIdSelector } from "#shared/state/user.ts";
 
 export interface RecentConnection {
-  /** That of the history entry. */
+  /** The id of the history entry. */
   local_id: number;
   /** As it is saved now. */
   host: Host;

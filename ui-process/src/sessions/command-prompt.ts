@@ -49,7 +49,7 @@ export class CommandPrompt {
   /** Whether nothing of the user's stands in the line. A shell that reports its prompt also tells of erased text. */
   get isLineEmpty(): boolean {
     const { terminal, shellIntegrationBridgeAddon } = this.#terminalApi;
-    // Such as the "q" that has ended a pager.
+    // What was typed has gone to a program, such as the "q" that has ended a pager.
     const wasForProgram = this.#typedOn === "alternate" && terminal.buffer.active.type === "normal";
     return !this.#isLineBegun || wasForProgram || shellIntegrationBridgeAddon.isAtEmptyPrompt;
   }

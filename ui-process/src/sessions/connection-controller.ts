@@ -110,7 +110,7 @@ export class ConnectionController {
         }),
       onQuestion: (question, asking) => {
         this.#hasAsked ||= lookOfQuestion(question.name)?.text !== undefined;
-        // It waits for the user now, and must not make others wait longer.
+        // The terminal waits for the user now, and must not make others wait longer.
         if (this.wasEstablished && this.#hasAsked)
           store.dispatch(removeTerminalFromReconnectQueue({ id: mediator.id }));
         reportQuestion(question, asking);
@@ -242,7 +242,7 @@ export class ConnectionController {
     });
     const delegate = extendDelegate(connection.delegate, {
       onUserAwaited: (hasNotes) => {
-        // Its log may hold the link that the user has to open.
+        // The connection's log may hold the link that the user has to open.
         this.#hasAsked ||= hasNotes;
         connection.delegate.onUserAwaited(hasNotes);
       },

@@ -14,7 +14,7 @@ test("what is typed while a host connects reaches its shell whole, behind its st
   const { sshd, saveHost } = await startServerWithKey(t, page);
   const relay = await startTcpRelay(t, sshd.port);
   await trustServer(page, { port: relay.port, hostKey: sshd.hostKey });
-  // Its question would swallow a line that comes too early.
+  // The snippet's question would swallow a line that comes too early.
   const snippet = new Snippet({ label: "First", script: "cd /var; read -rt 1 answer" });
   const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
   for (const [settings, folder] of [

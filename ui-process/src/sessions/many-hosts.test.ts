@@ -34,7 +34,7 @@ test("a script with tabs and a broadcast paste reach all hosts, of which only on
   await untilTerminalHasFocus(page);
   await page.keyboard.press("Control+Alt+B");
   await page.getByRole("button", { name: "Broadcast", pressed: true }).waitFor();
-  // One that fails holds up no other.
+  // A terminal that fails holds up no other.
   await page.evaluate(() => {
     const other = [...singletonsForUi.mediatorPool.values()].find(
       ({ terminalApi }) => terminalApi.textareaElement !== document.activeElement,

@@ -16,7 +16,7 @@ import { setUpConnection } from "../services/set-up-connection.ts";
 import { addConnectionController } from "./connection-actions.ts";
 import type { WindowSingletons } from "./window-singletons.ts";
 
-/** Only the lost page knew which recording this replays, or whose terminal it has joined. */
+/** Only the lost page knew which recording such a terminal replays, or whose terminal it has joined. */
 const isLost = ({ connectionProtocol }: TerminalRecord) =>
   connectionProtocol === "session-log" || connectionProtocol === "stream";
 
@@ -31,7 +31,8 @@ export function* restoreTerminals({ dispatch }: WindowSingletons): Workflow {
     const host = hostByIdSelector(state, terminal.host.local_id) ?? new Host(terminal.host);
     const fields = { id: connectionId, protocol, host, shellPath };
     const connection = setUpConnection(new Connection(fields), state, dispatch);
-    // The old page's log has this connection's name, and another key and history entry.
+    // The log that the old page has written bears the connection's id. The new one has another key and history entry, and so
+    // must not go on in the same file.
     connection.sessionLogData &&= createSessionLogData({ id: `${connectionId}.${Date.now()}` });
     if (terminal.disconnectTimestamp !== null) {
       yield* put(reconnectTerminal({ terminalId: id, connectionOrigin: "Restored Window" }));

@@ -88,7 +88,7 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
 
   await t.test("who joins during a stream of numbered lines misses none and sees none twice", async () => {
     await untilHostIsRegistered();
-    // It stops a few lines after the join, so that the seam is still in the guest's scrollback.
+    // The stream stops a few lines after the join, so that the seam is still in the guest's scrollback.
     const script = join(folder, "count.mjs");
     writeFileSync(
       script,
@@ -232,7 +232,7 @@ test("a shared terminal withstands floods, bad guests and a lost service", {
 
     await witness.close();
     await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2", "Guest 4");
-    // One who only makes work is thrown out, whatever they send.
+    // A guest who only makes work is thrown out, whatever they send.
     await mallory.send(request(), {}, 100);
     await untilPeopleAre([host, guest], `${ADA}*`, "Guest 2");
     const id = crypto.randomUUID();

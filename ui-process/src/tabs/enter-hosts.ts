@@ -28,7 +28,7 @@ export function* watchEnterHosts({ dispatch }: Pick<WindowSingletons, "dispatch"
 
 function openInNewWindow(entries: readonly HostEntry[]): void {
   if (entries.length === 0) return;
-  // They pass through the main process and all windows, so the new window asks again for what was typed in this one.
+  // The connections pass through the main process and all windows, so the new one asks again for what was typed here.
   const connections = entries.map(({ connection, connectionOrigin }) => ({
     connection: connection.clone({ host: hostForAllProcesses(connection.host) }).toTransferableObject(),
     connectionOrigin,

@@ -101,7 +101,7 @@ function quickConnectionTo(link: SshLink & Partial<SharedHostLink>): ConnectionI
   return { protocol: "ssh", host, quick: true };
 }
 
-/** Its tab must be gone first, or the new one would get a number after its title. */
+/** The old tab must be gone before a new one takes its place, or that would get a number after its title. */
 function* closeAndWait(terminalId: string): Workflow {
   yield* put(closeTerminal(terminalId));
   while (yield* select(getTerminal, terminalId)) yield* take(removeTerminal.type);

@@ -51,7 +51,7 @@ function duplicateConnection(
 ): Connection {
   return original.clone({
     id: null,
-    // One that has been deleted is an unsaved host from now on.
+    // A host that has been deleted is an unsaved one from now on.
     host: storedHost ?? original.host.clone({ local_id: null }),
     colorSchemeName: getColorSchemeName(colorScheme),
     abortController: null,

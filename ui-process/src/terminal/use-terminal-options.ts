@@ -110,7 +110,7 @@ function useActivation(terminalApi: TerminalApi): void {
   useEffect(() => {
     const { id } = terminalApi;
     return terminalApi.onFocus.subscribe(() => {
-      // It may have got the focus by becoming active. Dispatching that again could overtake the next change.
+      // The terminal may have got the focus by becoming active. Dispatching that again could overtake the next change.
       if (getTerminal(store.getState(), id)?.isActive && sentActivations === 0) return;
       runner.run(sendActivation, id);
     });

@@ -180,7 +180,7 @@ test(
     const { command, isRestorationCommand } = terminalsOf(state)[0]!.activeCommand!;
     assert.deepEqual([command, isRestorationCommand], ["cd /usr && sleep 54321", true]);
 
-    // It must not start again by itself, perhaps hours later.
+    // The command must not start again by itself, perhaps hours later.
     await dropSessions(sshd);
     await untilState(page, (state) => terminalsOf(state)[0]!.cwd === "/usr");
     assert.equal(terminalsOf(await readState(page))[0]!.activeCommand!.command, "cd /usr");

@@ -3,7 +3,7 @@ import { failureOf, hasCode, hasStatus } from "#shared/failure.ts";
 import { SftpReadLinkError, SftpSessionError } from "#shared/files/errors.ts";
 import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 
-/** Neither a full disk nor a lost connection. */
+/** Whether the server or the disk does not allow something, rather than being full or out of reach. */
 export const isForbidden = (error: unknown) =>
   hasCode(answerBehind(error), "EACCES", "EPERM") ||
   hasStatus(answerBehind(error), PERMISSION_DENIED, UNSUPPORTED);

@@ -84,7 +84,7 @@ export class SessionLogBuffer {
       const isDiskFull = hasCode(error, "ENOSPC", "EDQUOT");
       failure = isDiskFull ? "There is not enough free disk space." : "The log could not be written.";
     }
-    // Also after a failure, since what has reached the disk can be read.
+    // The log counts as finished after a failure, too, since what has reached the disk can be read.
     this.#connection.delegate.onSessionLogFinishedWriting(failure);
   }
 

@@ -164,7 +164,7 @@ export class AuthenticationAnswers implements LoginCallbacks {
     prompts: KeyboardInteractivePrompt[],
   ): Promise<string[] | LoginKey> {
     this.#hasAnsweredByItself = false;
-    // Some servers ask again at once. Otherwise this one judges other answers from now on, too.
+    // A server that has refused the saved password may ask for it again at once. Any other question tells nothing of it.
     const isAskedAgain = prompts.some(
       ({ prompt }) => isPasswordPrompt(prompt) || isNamedPasswordPrompt(prompt),
     );

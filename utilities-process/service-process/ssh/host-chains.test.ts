@@ -78,7 +78,7 @@ test("a jump host whose own group leads through it is logged in to once", async 
 
 test("a login that a proxy refuses is not one to repeat", async (t) => {
   const http = await startHttpProxy(t);
-  // It asks for a password, and says that it is wrong.
+  // This proxy asks for a password, and says that it is wrong.
   const socks = createServer((socket) => socket.resume().write(Buffer.of(5, 2, 1, 1))).listen(0, "127.0.0.1");
   await once(socks, "listening");
   t.after(() => socks.close());

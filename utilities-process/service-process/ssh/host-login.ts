@@ -312,7 +312,7 @@ export class HostLogin {
     this.#client = undefined;
     const logger = new ConnectionLogger((line) => this.#connection.delegate.onLogMessage(line));
     logger.warning("The server has hung up at once. Trying again soon");
-    // Those that were turned away together must not come back together.
+    // Logins that were turned away together must not come back together.
     setTimeout(() => this.error || this.#connect(flow), 1000 + 2000 * Math.random());
   }
 

@@ -208,7 +208,7 @@ test("a login that would only be refused again is told from one that was cut, ho
     [stranger, "hangs up", "question", true],
     [stranger, "is reset", "question", false],
     [{}, "hangs up", "question", false],
-    // It says "Too many authentication failures" in place of its verdict.
+    // The server says "Too many authentication failures" in place of its verdict.
     [saved, "disconnects", "password", true],
     // A server that is starting up may do this.
     [saved, "hangs up", "password", false],
@@ -216,7 +216,7 @@ test("a login that would only be refused again is told from one that was cut, ho
     [{ ...stranger, ...saved }, "is reset", "password", false],
     [stranger, "is reset", "publickey", false],
     [stranger, "is reset", "keyboard-interactive", false],
-    // It has waited for a confirmation as long as it lets anybody log in.
+    // The server has waited for a confirmation as long as it lets anybody log in.
     [saved, "hangs up late", "password", true],
     [{}, "hangs up late", "keyboard-interactive", true],
   ];
@@ -286,7 +286,7 @@ test("a saved password that a server refuses is sent there once, and to one othe
   }[] = [
     { method: "password", wrong: [1, 1, 1, 1, 1, 1, 1, 1], refusals: 2 },
     { method: "keyboard-interactive", wrong: [1, 1, 1, 1, 1, 1, 1, 1], refusals: 2 },
-    // One with a password of its own keeps nobody from the others, nor do those open the way to it.
+    // A server with a password of its own keeps nobody from the others, nor do those open the way to it.
     { method: "password", right: [1, 1, 2], wrong: [4], refusals: 1 },
   ];
   for (const [index, { method, right = [], wrong, refusals: expected }] of cases.entries()) {

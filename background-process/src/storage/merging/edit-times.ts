@@ -29,8 +29,8 @@ export const timeOfChange = ({ time, times }: EditTimes, field: string): number 
   times?.[field] ?? times?.[OTHERS] ?? time;
 
 /**
- * The same after these fields have been changed, too, the last of them at this time. The clock may have been set back
- * since the former changes, which must not make those older.
+ * The record's times after these fields have been changed, too, the last of them at this time. The clock may have been set
+ * back since the former changes, which must not make those older.
  */
 export const withChanges = (
   former: EditTimes,

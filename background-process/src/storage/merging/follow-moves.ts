@@ -94,7 +94,7 @@ function bringLogin(
   const isThere = [login?.attributes, login?.attributes.edit?.base].some(
     (row) => row && sameVault(row, from),
   );
-  // One of the Keychain stands for itself, and stays.
+  // A login of the Keychain stands for itself, and stays.
   if (!link || !login || !isThere || login.attributes.is_visible) return;
   collections.identities.save(login, { ...to });
   if (vaultKeyOf(to) !== null) return void shared.save(link, { ...to });

@@ -57,10 +57,10 @@ export function bringsLoginBack(
 ): boolean {
   if (!syncKeysAndIdentities || vaultKeyOf(record) !== null || !lacksLogin(record, row, collection))
     return false;
-  // Its sender may have taken the login off since, or chosen another one.
+  // The proxy's sender may have taken the login off since, or chosen another one.
   const chosenAt = openEditTimes(record, editedAt).times?.identity ?? 0;
   if (chosenAt >= timeOfChange(editTimesOf(row), "identity") + SAME_CHANGE_MS) return false;
-  // One that was deleted has given way to another, which this device does not know yet and must not take away.
+  // A login that was deleted has given way to another, which this device does not know yet and must not take away.
   return referencesIn(row.identity).some((login) => collections.identities.findById(login));
 }
 

@@ -39,7 +39,7 @@ export function mergePendingEdit(
   const [ourTimes, theirTimes] = [editTimesOf(ours), theirs.edited ?? { time: 0 }];
   const isOursLater = (field: string) => {
     const lead = timeOfChange(ourTimes, field) - timeOfChange(theirTimes, field);
-    // Both have the field from the same change. If it differs, a later change of the record has brought that, such as its move.
+    // Both sides have the field from the same change. If it differs, a later change has brought that, such as a move.
     return edit.isLost && Math.abs(lead) < SAME_CHANGE_MS ? ourTimes.time >= theirTimes.time : lead >= 0;
   };
   const findBase = () => {
@@ -81,7 +81,7 @@ function fieldsToKeep(merge: Merge): Partial<StoredRow> {
   return { ...kept, ...relationsToKeep(merge, vault, hasOurVault) };
 }
 
-/** Also takes along into the record's vault what exists only for the record. */
+/** The relations of our edit that are to be laid over their record. What exists only for that goes along to its vault. */
 function relationsToKeep(
   merge: Merge,
   vault: Partial<VaultConfig>,

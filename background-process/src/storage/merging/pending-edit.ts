@@ -31,7 +31,7 @@ export interface PendingEdit {
 /** These 62 random bits are enough, and the service sends them with every record. */
 export const drawMark = () => randomUUID().slice(-17);
 
-/** Without a base, it sends the record again as it is. */
+/** Without a base, the edit sends the record again as it is. */
 export const startEdit = (): PendingEdit => ({ mark: drawMark() });
 
 /** All of the record that the user can change, and when that was done. */

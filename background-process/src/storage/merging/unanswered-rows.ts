@@ -34,7 +34,7 @@ export class UnansweredRows {
     return this.#rows.get(localId);
   }
 
-  /** Those that the user has deleted since. */
+  /** The rows of records that the user has deleted since. */
   get deleted(): StoredRow[] {
     return [...this.#rows.values()].filter(({ local_id }) => !this.#collection.findByLocalId(local_id));
   }

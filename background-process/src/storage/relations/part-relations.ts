@@ -2,7 +2,7 @@ import type { CollectionName } from "../schema/collections.ts";
 
 export type Relation = readonly [name: CollectionName, relation: string];
 
-/** Through which an identity is used. */
+/** The relations through which an identity is used. */
 export const identityUses: readonly Relation[] = [
   ["ssh_config_identities", "identity"],
   ["ssh_config_identities_shared", "identity"],

@@ -90,7 +90,7 @@ export const sets = {
 } satisfies Partial<Record<CollectionName, SyncSetName>>;
 
 export type SyncedCollectionName = keyof typeof sets;
-/** They stand in `setRelations`, since the service must know them, too. */
+/** Synced relations stand in `setRelations`, since the service must know them, too. */
 type SyncedRelation<Name> = Name extends SyncedCollectionName
   ? keyof SetRelations[(typeof sets)[Name]]
   : never;
@@ -104,7 +104,10 @@ export interface Definition<FieldName> {
   readonly useInResetPassword?: boolean;
   /** Whether personal records are only synced while the sync of keys and identities is on. */
   readonly followsKeySync?: boolean;
-  /** They run commands or lend keys: an account of schema v5 never takes them in clear, as the service could write them. */
+  /**
+   * Fields that run commands or lend keys. An account of schema v5 never takes them in clear, as the service could write
+   * them.
+   */
   readonly sealedOnlyFields?: readonly FieldName[];
   /** Relations without whose target the record is useless. */
   readonly neededRelations?: readonly string[];
@@ -161,7 +164,7 @@ export const definitions = {
   },
   ssh_configs: {
     entityName: "SSHConfig",
-    // These are sent inside the hosts and groups that own them.
+    // SSH settings are sent inside the hosts and groups that own them.
     useInResetPassword: false,
     fields: {
       env_variables: text.crypto,

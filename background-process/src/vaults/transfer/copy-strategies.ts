@@ -127,7 +127,7 @@ export class CopyStrategies {
     const { store, target, copiesStorage } = this.#context;
     const local_id = copiesStorage.get(target.key, original);
     const copy = fetchRecord(store, original.entityName, { local_id });
-    // It may have been deleted or moved on, and either of the two may have been edited.
+    // The copy may have been deleted or moved on, and either of the two may have been edited.
     if (!copy || !target.holds(copy) || this.#contentOf(copy) !== this.#contentOf(original)) return;
     this.#reused.set(original, copy);
     return copy;

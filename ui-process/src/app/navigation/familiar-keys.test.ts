@@ -32,7 +32,7 @@ test("the keys that every desktop program has", async (t) => {
       }
     }
     await page.getByRole("button", { name: "SFTP" }).click();
-    // It takes no text while a folder is being read.
+    // The filter takes no text while a folder is being read.
     await page.locator("input[placeholder=Filter]:enabled").first().waitFor();
     await page.keyboard.press("Control+f");
     await page.locator("input[placeholder=Filter]:focus").waitFor();

@@ -44,7 +44,7 @@ export const selectHistorySuggestions = createSelector(
   latestOnly,
 );
 
-/** Those that can be put into a line by keys alone. */
+/** Commands of the history that can be put into a line by keys alone. */
 export const selectKeyableHistorySuggestions = createSelector(
   selectHistorySuggestions,
   (suggestions) => suggestions.filter(({ name }) => !hasControlCharacter(String(name))),

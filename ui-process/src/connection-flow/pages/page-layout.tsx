@@ -104,7 +104,7 @@ export function AcceptButton({
       onPointerMove={({ movementX, movementY }) => {
         hasMovedHere.current ||= movementX !== 0 || movementY !== 0;
       }}
-      // It must not get the focus either, or the next Enter would press it.
+      // The button must not get the focus either, or the next Enter would press it.
       onMouseDown={(event) => {
         if (!hasMovedHere.current) event.preventDefault();
       }}

@@ -75,7 +75,7 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
   );
   const hosts = useSelector((state: RootState) => hostsByHostsSelector(state, named));
   const allRules = useSelector(portForwardingRulesSelector);
-  // They go with their host.
+  // Port forwardings go with their host.
   const rules = useMemo(() => {
     const removed = new Set(hosts.map(({ local_id }) => local_id));
     return allRules.filter(({ host }) => removed.has(host.local_id));

@@ -51,7 +51,7 @@ export async function leaveForm(
   if (form.isValid) {
     try {
       await form.saveFormInstantly();
-      // Only a part of it may still be stored by this user.
+      // By now the user may have the right to store only a part of the changes.
       if (form.hasSaveFailed && !hasSaveFailed) return "failed";
     } catch {
       return hasSaveFailed ? askToDiscard(unsavedChangesDialogProps) : "failed";

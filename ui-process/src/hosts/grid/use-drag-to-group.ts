@@ -84,7 +84,7 @@ async function moveIntoGroup(
       source: "ContextMenu",
       cancelable: true,
     }));
-  // Since the drag began, an open form, a sync or another window may have changed them.
+  // Since the drag began, an open form, a sync or another window may have changed the records.
   const current = here.flatMap((record) => getStoredEntity<HostOrGroup>(getState(), record) ?? []);
   if (!isMoved || current.length === 0) return;
   const { hosts, groups } = splitHostsAndGroups(current);

@@ -41,7 +41,7 @@ export interface VirtualizedHostsProps
   /** The cards of records that are not stored yet. */
   editableGroupPreview?: GroupWithChildren;
   editableHostPreview?: Host;
-  /** That of the Hosts screen unless given. */
+  /** By default the layout of the Hosts screen. */
   layout?: GridProps["layout"];
   layoutSourceProps?: GridProps["layoutSourceProps"];
   layoutRef?: Ref<EntitiesLayoutHandle>;

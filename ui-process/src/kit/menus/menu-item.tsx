@@ -62,7 +62,7 @@ const useStyles = defineStyles<void, "end">()((_theme, _parameters, classes) => 
       marginLeft: 10,
       color: "var(--menu-item-svg-color)",
     },
-    // Also explains why an item can't be chosen.
+    // The info may explain why an item can't be chosen, so the pointer reaches it even then.
     info: { "&&": { color: "var(--light-grey-1)", pointerEvents: "auto" } },
   };
 });

@@ -40,7 +40,7 @@ export function SuggestingField({
       .toLowerCase()
       .includes(typed?.toLowerCase() ?? ""),
   );
-  // It would cover other fields without offering anything more.
+  // A list of nothing but the typed text would cover other fields without offering anything more.
   const isComplete = fitting.length === 1 && fitting[0] === typed;
   const isListShown = isOpen && !fieldProps.disabled && fitting.length > 0 && !isComplete;
   const open = () => setOpen(true);

@@ -31,7 +31,7 @@ const byModifiers: Record<number, Record<string, GridCommand>> = {
 
 /** What a key press asks of a grid, if anything. */
 export function commandOfKey(event: KeyboardEvent): GridCommand | undefined {
-  // One that is still held after it has closed a form must not open the selected records.
+  // An Enter that is still held after it has closed a form must not open the selected records.
   if (event.key === "Enter") return event.repeat ? undefined : "enter";
   if (event.altKey) return undefined;
   const key = getPressedKey(event);

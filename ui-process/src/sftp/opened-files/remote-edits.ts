@@ -131,7 +131,7 @@ export class RemoteEdits {
     const changed = this.#changedFolders();
     if (changed.length === 0) return true;
     if (!(await confirmDiscardingEdits(changed.length, this.#panel.hostName))) return false;
-    // That can take long. Meanwhile the user may have saved further files.
+    // Discarding can take long, and the user may have saved further files meanwhile.
     return (await this.discard(changed)) && this.confirmLeaving();
   }
 
@@ -158,7 +158,7 @@ export class RemoteEdits {
     handle.subscribe((event) => {
       const { type } = event;
       if (type === "error") {
-        // Only a whole upload mends that, and not one that has failed before it reached the host.
+        // Only a whole upload mends a file that was cut short, and not one that has failed before it reached the host.
         copy.isOnlyWholeCopy ||= event.deferredFiles.some(({ isCutShort }) => isCutShort);
       }
       if (type === "close") copy.isOnlyWholeCopy ||= event.cutShort.length > 0;
@@ -167,7 +167,7 @@ export class RemoteEdits {
       if (type !== "end" || isSkipped) return;
       copy.isOnlyWholeCopy = false;
       this.#services.store.dispatch(removeChangedFile(copy.file.tempDirectoryPath));
-      // Its folder may be shown under the path of a link.
+      // The panel may show the file's folder under the path of a link.
       this.#panel.browser?.refreshQuietly();
     });
     this.#services.transfers.start(handle);
@@ -191,7 +191,7 @@ export class RemoteEdits {
     const leftHost = this.#leftHosts.get(tempDirectoryPath);
     if (leftHost === undefined) return;
     dispatch(notSentNotice(file.filename, leftHost, tempDirectoryPath));
-    // By then the user knows where the file is.
+    // The notice has told the user where the file is, and need not come again.
     this.#leftHosts.delete(tempDirectoryPath);
   }
 

@@ -116,8 +116,8 @@ export class FolderBrowser {
   }
 
   /**
-   * As they are now, and of a link those of what it leads to; undefined if that fails. The panel stays in its folder
-   * meanwhile.
+   * The entry's attributes as they are now, and of a link those of what it leads to; undefined if that fails. The panel
+   * stays in its folder meanwhile.
    */
   async findAttributes({ filename }: FileEntry): Promise<FileAttributes | undefined> {
     let found: FileAttributes | undefined;

@@ -81,7 +81,7 @@ export class SftpPanel {
     return this.state.get().browser;
   }
 
-  /** Also where it has been before. */
+  /** Whether a change of files is under way here, or on a host that the panel has left. */
   get isChangingFiles(): boolean {
     return this.browser?.isChanging || this.#leftChanging.size > 0;
   }
@@ -206,7 +206,8 @@ export class SftpPanel {
     if (this.browser?.session !== browser.session) this.#leaveSession();
     this.state.change({ browser, isConnecting: false });
     this.edits.resume(browser.files);
-    // That of this computer ends only with its service host, and must not keep the files of its folder until then.
+    // A session on this computer ends only with its service host. Waiting for that must not keep the `FolderBrowser`, with
+    // all files of its folder, in memory.
     const { session } = browser;
     void session.finished.then(() => {
       if (this.browser?.session === session) this.#lose();

@@ -183,7 +183,7 @@ export function FileGrid({
       aria-activedescendant={selection.cursor === -1 ? undefined : rowId(selection.cursor)}
       tabIndex={0}
       className={classes.grid}
-      // Otherwise one that has confirmed a new name would open the file again and again.
+      // Otherwise an Enter that has confirmed a new name, and is still held, would open the file again and again.
       onKeyDownCapture={ignoreHeldEnter}
       {...{ onClick, onDoubleClick, onContextMenu, onKeyDown }}
     >

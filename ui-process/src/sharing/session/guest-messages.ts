@@ -46,7 +46,7 @@ export function takeGuestMessage(
       else if (action !== "refuse") return void handleTakeControlBack(api);
       else if (api.controlRequests.size > 0) api.rejectRequests();
       else return;
-      // Its sender, too: control or a request may have come to them from here while the message was on its way.
+      // The sender gets it back, too: control or a request may have come to them from here while it was on its way.
       return void sender.relay(message, sender.everyone);
     }
   }

@@ -26,7 +26,7 @@ import { registerEstablishedSession } from "./register-established-session.ts";
 import { ScreenFeed } from "./screen-feed.ts";
 import { TeamRights } from "./team-rights.ts";
 
-/** It stays until the user closes it, who may have passed the old link on. */
+/** The notice stays until the user closes it, who may have passed the old link on. */
 function newLinkNotice(terminalTitle: string, names: readonly string[]) {
   const people = new Intl.ListFormat("en").format(names);
   return addLocalSnackNotification({

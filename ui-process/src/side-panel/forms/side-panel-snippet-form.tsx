@@ -41,7 +41,7 @@ export function SidePanelSnippetForm({
     leave: () => leaveIfChanged(form),
     save: () => saveIfPossible(form),
     onLeft() {
-      // It stays on the page, and what was discarded must not hold up the window's closing.
+      // The form stays on the page, and what was discarded must not hold up the window's closing.
       form.resetForm();
       onDismiss();
     },

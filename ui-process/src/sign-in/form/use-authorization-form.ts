@@ -173,7 +173,7 @@ async function obtainProviderToken(runner: WorkflowRunner, provider: SsoProvider
 }
 
 export function showBlockedAccess(runner: WorkflowRunner): void {
-  // It may be open already, and closing it answers nothing.
+  // The dialog may be open already, and closing it answers nothing.
   showDialog(runner, { dialog: "BlockAccess", target: "all-windows" }).catch(() => {});
 }
 

@@ -29,7 +29,7 @@ export async function analyzePasswordStrength(
 ): Promise<PasswordFeedback> {
   const warning = findBrokenRule(password, options);
   if (warning) return { level: "unsafe", warning, suggestions: [] };
-  // Its dictionaries are large.
+  // The estimator's dictionaries are large.
   const { estimator } = await import("./estimator.ts");
   const { score, feedback } = estimator.check(password.slice(0, LONGEST_RATED));
   const level = password ? convertScoreToLevel(score) : "empty";

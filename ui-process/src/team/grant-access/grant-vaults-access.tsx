@@ -49,7 +49,7 @@ export function GrantVaultsAccess({ firstUserId, ...dialog }: DialogProps & { fi
       actions: {
         report: (_, { name, properties }) => void dispatch(analytics(name, properties)),
         onDismiss() {
-          // Also after a failure, or the dialog would come back at once.
+          // The waiting members are set aside after a failure, too, or the dialog would come back at once.
           dispatch(hideGrantAccessDialog(membersWithoutAccessSelector(getState())));
           dialog.closeDialog();
         },

@@ -336,7 +336,7 @@ test(
 
 test("settings of a host's running system can be edited", needsMounts, async (t) => {
   const { open, files } = await startFiles(t);
-  // They are those of a network of its own.
+  // The server has a network of its own, so the settings of the machine stay as they are.
   const program = "mount -t sysfs none /sys && exec /usr/lib/openssh/sftp-server";
   const { host } = await startTestHost(t, [`ForceCommand unshare --net --mount sh -c "${program}"`]);
   const { folder } = await open(host);

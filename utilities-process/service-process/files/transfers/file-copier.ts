@@ -73,7 +73,7 @@ export class FileCopier {
   #parts: CopyParts;
   #places: PlaceTaker;
   #attempted = new WeakSet<Placed>();
-  /** Those that may have got their places, whole or in part, when the line was lost. What stands there counts as theirs. */
+  /** Files that may have got their places, whole or in part, when the line was lost. What stands there counts as theirs. */
   #cutOff = new WeakSet<Placed>();
   /** Asked once, before the first file is written. */
   #canGrowBeside: Promise<boolean> | undefined;
@@ -291,15 +291,15 @@ export class FileCopier {
   }
 }
 
-/** Those of /proc answer as if the new file should have been there. */
+/** Folders of /proc answer as if the new file should have been there. */
 const isClosedFolder = (error: unknown) => isForbidden(error) || hasStatus(error, NO_SUCH_FILE);
 
 /** What a new file gets from the one that it is a copy of. */
 export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
 
 /**
- * The same for two names of one file. SFTP gives no file numbers, and its times are whole seconds. A copy does not keep its
- * source's time.
+ * Gives the same text for two names of one file. SFTP gives no file numbers, and its times are whole seconds. A copy does
+ * not keep its source's time.
  */
 export const looksOf = ({ size, mode, uid, gid, mtime }: FileAttributes) =>
   [size, mode, uid, gid, Math.floor(mtime)].join();

@@ -135,7 +135,7 @@ export class PlaceTaker {
     const { client } = this.#destination;
     if (!this.#outdated.has(made)) {
       const [old, grown] = await Promise.all([path, made].map((either) => client.getAttrs(either)));
-      // It has its place already if only the answer to that was lost.
+      // What was made has its place already if only the answer to that was lost.
       if (old && !grown) return;
       const place = () => client.rename(made, path);
       if (!old) return place();
@@ -145,7 +145,7 @@ export class PlaceTaker {
     await this.#remove(this.#outdated.get(made)!);
   }
 
-  /** Some servers would replace what the link leads to. It goes first, and comes back if nothing takes its place. */
+  /** Some servers would replace what the link leads to. So the link goes first, and comes back if nothing takes its place. */
   async replaceLink(path: string, old: FileAttributes, place: () => Promise<void>): Promise<void> {
     const { client } = this.#destination;
     const target = await client.readlink(path, old.size);

@@ -8,5 +8,5 @@ export interface Placed {
   mayExist?: boolean;
 }
 
-/** The same for names that a destination may take for one. */
+/** Gives the same text for names that a destination may take for one. */
 export const foldPath = (path: string) => path.normalize().toLowerCase();

@@ -161,7 +161,7 @@ test(
       assert.equal(readTree(user.path(".")).private, "600: new");
     }
 
-    // So is a file that is replaced alone, if the user may write it.
+    // A file that is replaced alone is written in its place, too, if the user may write it.
     for (const [mode, failure, left] of [
       [0o666, /^$/, "666: new"],
       [0o644, /Permission denied/, "old"],
@@ -187,7 +187,7 @@ test(
     assert.deepEqual((await refused()).toSorted(), ["foreign", "linked"]);
     assert.equal(readTree(source.currentPath)["t/linked"], "666: new");
 
-    // One that only looks like its source is not taken for copied.
+    // A file that only looks like its source is not taken for copied.
     for (const name of ["foreign", "linked"]) {
       rmSync(user.path(name));
       writeFileSync(user.path(name), "old");
@@ -195,7 +195,7 @@ test(
     }
     const { atime, mtime } = statSync(sourcePath);
     utimesSync(user.path("linked"), atime, mtime);
-    // It is not of the same second as a source.
+    // This file is not of the same second as a source.
     utimesSync(user.path("foreign"), 0, 0);
     assert.deepEqual(await refused(), ["linked"]);
   },
