@@ -26,7 +26,6 @@ import { TransferHandle } from "./transfer-handle.ts";
 export class FilesClient {
   /** Settles when the service host has died. All sessions of this client are gone then. */
   readonly closed: Promise<void>;
-  isClosed = false;
   #link: Link;
   #module: Remote<FilesModule>;
   #transfers = new Map<string, TransferHandle>();
@@ -49,7 +48,6 @@ export class FilesClient {
       transfer?.receive(event);
     });
     void link.closed.then(() => {
-      this.isClosed = true;
       for (const transfer of this.#transfers.values()) transfer.lose();
     });
   }

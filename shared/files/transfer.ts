@@ -40,7 +40,7 @@ export interface DeferredFile {
   /** Relative to the destination folder; empty when it was not the copy of a file that failed. */
   destination: string;
   error: string;
-  /** The destination's own file had to be written in place, and now holds only a part. */
+  /** The file was being written in place, and now holds only a part. */
   isCutShort?: boolean;
 }
 
@@ -61,7 +61,7 @@ export type TransferEvent =
   | { type: "error"; deferredFiles: DeferredFile[] }
   /** Everything has been copied or skipped. This or "close" is a copy's last event. */
   | { type: "end" }
-  /** `cutShort` names old files that had to be written in place, and may now hold only a part. */
+  /** `cutShort` names files that were being written in place, and may now hold only a part. */
   | { type: "close"; cutShort: string[] };
 
 export function describeTransferFailure(error: unknown, destinationPath: string): string {

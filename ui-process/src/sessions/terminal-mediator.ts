@@ -40,7 +40,7 @@ interface BackgroundTask {
   drop: () => void;
 }
 
-/** A shell whose set-up reports nothing for this long is used as it is. */
+/** Whoever needs a shell's integration gives it up when its set-up reports nothing for this long. */
 const LONGEST_SET_UP_MS = 10_000;
 const CTRL_C = "\x03";
 /** The next session would get these as if they were typed, in a password, too. */

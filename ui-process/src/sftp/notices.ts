@@ -22,7 +22,7 @@ export const leftOutNotice = (count: number, destinationPath: string) =>
 export const notBegunNotice = (destinationPath: string) =>
   warning(`A copy to "${destinationPath}" has not begun, because the connection was lost.`);
 
-/** Tells that a copy was given up while it wrote over old files in place. */
+/** Tells that a copy was given up while it was writing files in place. */
 export const cutShortNotice = (names: string[], destinationPath: string) =>
   warning(
     `The copy to "${destinationPath}" was given up halfway. It may have left only a part of ${names.map((name) => `"${name}"`).join(", ")}.`,

@@ -13,7 +13,7 @@ import type { TransferContext } from "./transfer-context.ts";
 
 /** The kinds that records outside a transfer can use. */
 export const dependencyKinds = ["snippet", "sshKey", "identity", "host"] as const;
-export type DependencyKind = (typeof dependencyKinds)[number];
+type DependencyKind = (typeof dependencyKinds)[number];
 
 /** A rule cannot be without its host: rules are moved, removed or left with the original of a copied host. */
 const uses: Record<DependencyKind, readonly Relation[]> = {

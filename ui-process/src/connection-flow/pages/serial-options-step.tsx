@@ -111,7 +111,7 @@ interface SerialOptionsFieldsProps {
   ports: readonly { path: string }[];
 }
 
-export function SerialOptionsFields({ options, updateOptions, ports }: SerialOptionsFieldsProps) {
+function SerialOptionsFields({ options, updateOptions, ports }: SerialOptionsFieldsProps) {
   const { classes } = useStyles();
   const [charsetText, setCharsetText] = useState(options.charset ?? "");
   const chooseCharset = (charset: string) => {

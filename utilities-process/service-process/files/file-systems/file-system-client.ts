@@ -32,8 +32,8 @@ export interface FileSystemClient {
   findLink(path: string): Promise<string | undefined>;
   rmdir(path: string): Promise<void>;
   /**
-   * Renames a link itself. Some servers would rename what it leads to, which is known only after `getAttrs` has looked
-   * at the link, or `symlink` has made it.
+   * Renames a link itself. Rejects if the server would rename what it leads to, which is known only after `getAttrs` has
+   * looked at the link, or `symlink` has made it.
    */
   rename(oldPath: string, newPath: string): Promise<void>;
   /** Moves a file, also over another one, in one step. Some servers cannot, and refuse. */

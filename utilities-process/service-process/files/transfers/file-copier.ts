@@ -44,7 +44,7 @@ interface Source {
 /** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
 class OnlyInPlace extends Error {}
 
-/** A file that had to be written in place was not finished. */
+/** A file that was being written in place was not finished. */
 export class CutShortError extends Error {
   override name = "Error";
 
