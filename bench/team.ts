@@ -26,10 +26,10 @@ async function startCrew(vaultCount: number, hostCount: number) {
   const names = ["Team", ...Array.from({ length: vaultCount - 1 }, (_, index) => `Vault ${index}`)];
   for (const name of names.slice(1)) await owner.createVault(name, [owner, "Editor"], [member, "Editor"]);
   const places = names.map((name) => owner.inVault(name));
-  await owner.store.changeRecords((relations) => {
+  await owner.store.changeRecords((writer) => {
     for (let index = 0; index < hostCount; index++) {
       const fields = { label: `host ${index}`, address: "192.0.2.1", ssh_config: { port: 2222 } };
-      relations.setHost(new Host({ ...fields, ...places[index % places.length] }));
+      writer.setHost(new Host({ ...fields, ...places[index % places.length] }));
     }
   });
   await owner.sync();

@@ -36,8 +36,8 @@ async function makeStore(hostCount: number) {
     canEdit: () => true,
   };
   const save = () =>
-    store.changeRecords((relations) => {
-      for (const host of hosts) relations.setHost(host);
+    store.changeRecords((writer) => {
+      for (const host of hosts) writer.setHost(host);
     });
   return { context, group, hosts, save };
 }

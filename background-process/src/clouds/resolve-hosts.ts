@@ -17,7 +17,7 @@ const cloudIdOf = (host: SyncModel) => host.get("cloud_instance_id") as string |
 
 /** Makes the group's cloud hosts equal to the fetched ones, in one transaction. Other hosts of the group stay. */
 export function resolveHosts(store: RecordStore, group: Group, hosts: readonly CloudHost[]) {
-  return store.changeRecords((relations): ResolveResult => {
+  return store.changeRecords((writer): ResolveResult => {
     const stored = findUsers(store.collections, "hosts", "group", group).filter(cloudIdOf);
     const storedById = new Map(stored.map((model) => [cloudIdOf(model), model]));
     // A machine can stand on two pages when the account changes between them.
@@ -30,11 +30,11 @@ export function resolveHosts(store: RecordStore, group: Group, hosts: readonly C
       const model = storedById.get(id);
       if (model && !isDiffHost(fetched, model)) continue;
       const base = model ? store.getHost(model.attributes) : newHostFields(group);
-      relations.setHost(new Host({ ...base, ...fetched, ssh_config: base?.ssh_config ?? {} }, group));
+      writer.setHost(new Host({ ...base, ...fetched, ssh_config: base?.ssh_config ?? {} }, group));
       result[model ? "updated" : "created"]++;
     }
     const gone = stored.filter((model) => !fetchedById.has(cloudIdOf(model)));
-    if (gone.length > 0) relations.deleteHosts(gone.map(({ attributes }) => attributes));
+    if (gone.length > 0) writer.deleteHosts(gone.map(({ attributes }) => attributes));
     return { ...result, deleted: gone.length };
   });
 }

@@ -9,10 +9,10 @@ import type { Store } from "../storage/store.ts";
 // Each of these is one transaction: a failure changes nothing.
 
 export function storeGroup(store: Store, group: Group, host?: Host): Promise<void> {
-  return store.changeRecords((relations, reader) => {
+  return store.changeRecords((writer, reader) => {
     refuseLoop(store, reader, group);
-    relations.setGroup(group);
-    if (host) relations.setHost(Object.assign(host, { group }));
+    writer.setGroup(group);
+    if (host) writer.setHost(Object.assign(host, { group }));
   });
 }
 
@@ -22,30 +22,30 @@ export function moveToGroup(
   { hosts, groups }: { hosts: readonly HostFields[]; groups: readonly GroupFields[] },
   target: GroupFields | null,
 ): Promise<void> {
-  return store.changeRecords((relations, reader) => {
+  return store.changeRecords((writer, reader) => {
     const parent = target && store.getGroup(target);
     if (target && !parent) throw new SafeToLogError("The target group has been removed");
     for (const host of hosts) {
-      if (store.hostsRepository.getModel(host)) relations.setHost(new Host(host, parent));
+      if (store.hostsRepository.getModel(host)) writer.setHost(new Host(host, parent));
     }
     for (const fields of groups) {
       if (!store.groupsRepository.getModel(fields)) continue;
       const group = new Group(fields, parent);
       refuseLoop(store, reader, group);
-      relations.setGroup(group);
+      writer.setGroup(group);
     }
   });
 }
 
 /** Gives the stored copies. */
 export function storeDuplicates(store: Store, references: readonly Reference[]): Promise<Host[]> {
-  return store.changeRecords((relations) => {
+  return store.changeRecords((writer) => {
     const labels = new CopyLabels(store);
     const copies = references.flatMap((reference) => store.getHost(reference) ?? []);
     for (const copy of copies) {
       copy.prepareForDuplicate();
       labels.relabel(copy);
-      relations.setHost(copy);
+      writer.setHost(copy);
     }
     return copies;
   });
@@ -56,7 +56,7 @@ export function removeHostsAndGroups(
   store: Store,
   { hosts, groups }: { hosts: readonly Reference[]; groups: readonly Reference[] },
 ): Promise<{ hosts: Host[]; groups: Group[] }> {
-  return store.changeRecords((relations, reader) => {
+  return store.changeRecords((writer, reader) => {
     const tops = groups.flatMap((group) => store.groupsRepository.getModel(group) ?? []);
     const subtrees = [...new Set(tops.flatMap((top) => reader.subtreeOf(top)))];
     const allHosts = new Set([
@@ -67,8 +67,8 @@ export function removeHostsAndGroups(
       hosts: [...allHosts].map(({ attributes }) => new Host(reader.host(attributes)!, null)),
       groups: subtrees.map(({ attributes }) => new Group(reader.group(attributes)!, null)),
     };
-    relations.deleteHosts(removed.hosts);
-    relations.deleteGroups(subtrees);
+    writer.deleteHosts(removed.hosts);
+    writer.deleteGroups(subtrees);
     return removed;
   });
 }

@@ -3,7 +3,7 @@ import { SafeToLogError } from "#shared/errors.ts";
 import type { Group } from "#shared/records/group.ts";
 import { Host } from "#shared/records/host.ts";
 import { Identity } from "#shared/records/identity.ts";
-import type { RecordRelations } from "../storage/record-relations.ts";
+import type { RecordWriter } from "../storage/record-writer.ts";
 import type { Reference } from "../storage/relations/reference.ts";
 import type { Store } from "../storage/store.ts";
 
@@ -17,14 +17,14 @@ export function linkToIdentity(
   reference: Reference,
   entries: readonly { entity: LinkedEntityReference; path?: "ssh" | "telnet" }[],
 ): Promise<Identity> {
-  return store.changeRecords((relations) => {
+  return store.changeRecords((writer) => {
     const identity = readIdentity(store, reference);
     for (const { entity, path } of entries) {
       const owner = readOwner(store, entity);
       const settings = path && owner?.[`${path}_config`];
       if (!owner || !settings) continue;
       settings.identity = identity;
-      saveOwner(relations, owner);
+      saveOwner(writer, owner);
     }
     return identity;
   });
@@ -36,7 +36,7 @@ export function unlinkFromIdentity(
   reference: Reference,
   entity: LinkedEntityReference,
 ): Promise<Identity> {
-  return store.changeRecords((relations) => {
+  return store.changeRecords((writer) => {
     const identity = readIdentity(store, reference);
     const owner = readOwner(store, entity);
     if (!owner) return identity;
@@ -45,7 +45,7 @@ export function unlinkFromIdentity(
       // A copy for each place, or editing the proxy's login would change the host's.
       place.identity = new Identity({ ...identity, is_visible: false }).prepareForDuplicate();
     }
-    saveOwner(relations, owner);
+    saveOwner(writer, owner);
     return identity;
   });
 }
@@ -61,7 +61,7 @@ function readOwner(store: Store, { entityName, local_id }: LinkedEntityReference
   return entityName === "host" ? store.getHost({ local_id }) : store.getGroup({ local_id });
 }
 
-function saveOwner(relations: RecordRelations, owner: Owner): void {
-  if (owner instanceof Host) relations.setHost(owner);
-  else relations.setGroup(owner);
+function saveOwner(writer: RecordWriter, owner: Owner): void {
+  if (owner instanceof Host) writer.setHost(owner);
+  else writer.setGroup(owner);
 }

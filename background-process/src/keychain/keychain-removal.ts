@@ -20,10 +20,10 @@ export function* serveKeychainRemoval(store: Store, enclave: SepKeyService): Wor
     // The platform goes first: a key that it keeps would come back at the next start.
     for (const key of hardwareKeys) yield* call(removeFromPlatform, key, enclave);
     yield* call(() =>
-      store.changeRecords((relations) => {
-        relations.delete("ssh_keys", sshKeys);
-        relations.delete("identities", identities);
-        relations.delete("hardware_keys", hardwareKeys);
+      store.changeRecords((writer) => {
+        writer.delete("ssh_keys", sshKeys);
+        writer.delete("identities", identities);
+        writer.delete("hardware_keys", hardwareKeys);
       }),
     );
     const events = [

@@ -16,7 +16,7 @@ import { serveRuleRequests } from "./rule-requests.ts";
 async function start(t: TestContext) {
   const served = await startRecordRequests(t, serveRuleRequests);
   const host = new Host({ label: "gate", address: "gate.example" });
-  await served.store.changeRecords((relations) => relations.setHost(host));
+  await served.store.changeRecords((writer) => writer.setHost(host));
   const save = (fields: object) =>
     served.ask(
       savePortForwardingRule,

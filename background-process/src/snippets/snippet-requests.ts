@@ -91,9 +91,9 @@ export function* serveSnippetRequests(store: Store): Workflow {
     const packages = references.flatMap((reference) => store.getSnippetsPackage(reference) ?? []);
     const snippets = packages.flatMap((snippetsPackage) => store.getChildrenSnippets(snippetsPackage));
     yield* call(() =>
-      store.changeRecords((relations) => {
-        relations.delete("snippets", snippets);
-        relations.delete("snippets_packages", packages);
+      store.changeRecords((writer) => {
+        writer.delete("snippets", snippets);
+        writer.delete("snippets_packages", packages);
       }),
     );
     for (const { is_shared, id } of packages) {

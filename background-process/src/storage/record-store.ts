@@ -15,7 +15,7 @@ import { SnippetsPackage } from "#shared/records/snippets-package.ts";
 import { SshConfig } from "#shared/records/ssh-config.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { type InteractionDates, RecordReader } from "./record-reader.ts";
-import { RecordRelations } from "./record-relations.ts";
+import { RecordWriter } from "./record-writer.ts";
 import type { Reference } from "./relations/reference.ts";
 import { findUsers } from "./relations/relations-in-force.ts";
 import { Repositories } from "./repositories/repositories.ts";
@@ -27,7 +27,7 @@ import type { CollectionName } from "./schema/collections.ts";
  * ids of the record that was passed.
  */
 export abstract class RecordStore extends Repositories {
-  readonly #relations = new RecordRelations(this);
+  readonly #writer = new RecordWriter(this);
 
   protected abstract get interactionDates(): InteractionDates;
 
@@ -115,11 +115,11 @@ export abstract class RecordStore extends Repositories {
   }
 
   setGroup(group: Group): Promise<void> {
-    return this.change(() => this.#relations.setGroup(group));
+    return this.change(() => this.#writer.setGroup(group));
   }
 
   setHost(host: Host): Promise<void> {
-    return this.change(() => this.#relations.setHost(host));
+    return this.change(() => this.#writer.setHost(host));
   }
 
   setIdentity(identity: Identity): Promise<void> {
@@ -127,7 +127,7 @@ export abstract class RecordStore extends Repositories {
   }
 
   setSshKey(key: SshKey): Promise<void> {
-    return this.change(() => this.#relations.setSshKey(key));
+    return this.change(() => this.#writer.setSshKey(key));
   }
 
   setSnippet(snippet: Snippet): Promise<void> {
@@ -147,18 +147,18 @@ export abstract class RecordStore extends Repositories {
   }
 
   setHostLatestActivity(activity: HostLatestActivity): Promise<void> {
-    return this.change(() => this.#relations.setHostLatestActivity(activity));
+    return this.change(() => this.#writer.setHostLatestActivity(activity));
   }
 
   deleteHosts(hosts: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.deleteHosts(hosts));
+    return this.change(() => this.#writer.deleteHosts(hosts));
   }
 
   /** Also deletes everything inside the group. */
   deleteGroup(group: Reference): Promise<void> {
     return this.change(() => {
       const model = this.groupsRepository.getModel(group);
-      if (model) this.#relations.deleteGroups(this.#read().subtreeOf(model));
+      if (model) this.#writer.deleteGroups(this.#read().subtreeOf(model));
     });
   }
 
@@ -183,8 +183,8 @@ export abstract class RecordStore extends Repositories {
   }
 
   /** For a change of several records that must happen whole or not at all. The reader keeps what it has read. */
-  changeRecords<Result>(work: (relations: RecordRelations, reader: RecordReader) => Result): Promise<Result> {
-    return this.change(() => work(this.#relations, this.#read()));
+  changeRecords<Result>(work: (writer: RecordWriter, reader: RecordReader) => Result): Promise<Result> {
+    return this.change(() => work(this.#writer, this.#read()));
   }
 
   /** Runs the work synchronously in one transaction. */
@@ -196,7 +196,7 @@ export abstract class RecordStore extends Repositories {
   }
 
   #delete(name: CollectionName, references: readonly Reference[]): Promise<void> {
-    return this.change(() => this.#relations.delete(name, references));
+    return this.change(() => this.#writer.delete(name, references));
   }
 
   #read(): RecordReader {

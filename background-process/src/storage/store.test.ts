@@ -369,10 +369,10 @@ test("an identity and a key that move to another vault are replaced everywhere",
   await store.setHost(host);
 
   const recreateIdentity = (moved: Identity) =>
-    store.changeRecords((relations, reader) => relations.recreateIdentity(moved, reader));
+    store.changeRecords((writer, reader) => writer.recreateIdentity(moved, reader));
   const copy = await recreateIdentity(identity.clone(TEAM_VAULT));
-  const keyCopy = await store.changeRecords((relations, reader) =>
-    relations.recreateSshKey(key.clone(TEAM_VAULT), reader),
+  const keyCopy = await store.changeRecords((writer, reader) =>
+    writer.recreateSshKey(key.clone(TEAM_VAULT), reader),
   );
   assert.ok(copy?.local_id !== identity.local_id && keyCopy?.local_id !== key.local_id);
   const { ssh_config, telnet_config } = store.getHost(host)!;

@@ -109,9 +109,7 @@ test("losing a right while offline stops no sync and takes no personal record", 
         ...PERSONAL_VAULT_TARGET_STATE,
       });
       await bob.store.setSshKey(key);
-      await bob.store.changeRecords((relations, reader) =>
-        relations.recreateSshKey(key.clone(vault), reader),
-      );
+      await bob.store.changeRecords((writer, reader) => writer.recreateSshKey(key.clone(vault), reader));
       await change(bob, "own", { label: "own, edited" });
       await add(bob, "own, new");
       await lose(bob, name);

@@ -272,9 +272,9 @@ test("a host loses neither chain nor settings by a move while another device edi
   await there.store.setHost(edited);
   await there.sync();
   const [group, moving] = [here.store.getGroups()[0]!, find(here)];
-  await here.store.changeRecords((relations) => {
-    relations.setGroup(Object.assign(group, TEAM_VAULT));
-    relations.setHost(Object.assign(moving, TEAM_VAULT));
+  await here.store.changeRecords((writer) => {
+    writer.setGroup(Object.assign(group, TEAM_VAULT));
+    writer.setHost(Object.assign(moving, TEAM_VAULT));
   });
   const moved = [true, "group", 2200, "jump"];
   assert.deepEqual(await show(), [moved, moved]);

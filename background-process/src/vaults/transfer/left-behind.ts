@@ -2,7 +2,7 @@ import { sameVault } from "#shared/records/vault.ts";
 import type { Transferable } from "#shared/vaults/transfer.ts";
 import type { Collections } from "../../storage/collections/sync-collection.ts";
 import type { SyncModel } from "../../storage/collections/sync-model.ts";
-import type { RecordRelations } from "../../storage/record-relations.ts";
+import type { RecordWriter } from "../../storage/record-writer.ts";
 import { findHolders } from "../../storage/relations/holders.ts";
 import { identityUses, type Relation } from "../../storage/relations/part-relations.ts";
 import type { Reference } from "../../storage/relations/reference.ts";
@@ -75,9 +75,9 @@ export class LeftBehind {
   }
 
   /** Cuts the links that would lead into the target vault. */
-  unlink(record: Transferable, relations: RecordRelations): void {
+  unlink(record: Transferable, writer: RecordWriter): void {
     for (const [[name, relation], users] of this.#findUsers(record))
-      relations.clear(name, relation, users, [record]);
+      writer.clear(name, relation, users, [record]);
   }
 
   #findUsers(record: Transferable): [Relation, users: SyncModel[]][] {

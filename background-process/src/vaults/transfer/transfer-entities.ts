@@ -3,7 +3,7 @@ import { leaveGroup } from "#shared/records/leave-group.ts";
 import type { ConflictResolutions, Transferable } from "#shared/vaults/transfer.ts";
 import { collectionOf, findRow, readAgain } from "../../records/stored-records.ts";
 import { noteOriginal } from "../../storage/merging/pending-edit.ts";
-import type { RecordRelations } from "../../storage/record-relations.ts";
+import type { RecordWriter } from "../../storage/record-writer.ts";
 import type { Reference } from "../../storage/relations/reference.ts";
 import { categorizePortForwardingRules } from "./analyze-transfer-conflicts.ts";
 import { CopyStrategies } from "./copy-strategies.ts";
@@ -30,22 +30,22 @@ export async function transferEntities(
   const { store, target, copiesStorage } = context;
   // Not awaited here: an edit that was stored during that wait would be overwritten with the selected records.
   const collecting = store.collectGarbage();
-  const moving = store.changeRecords((relations) => {
+  const moving = store.changeRecords((writer) => {
     const present = withoutDeleted(selected, context);
     const whole = new EntityGraph(present, context);
     refuseWithoutRights(whole.all(), context);
     const { graph, copies } =
       resolution === "Move"
         ? { graph: whole }
-        : copyDependencies(whole, present, context, relations, { wasAsked: resolution !== undefined });
-    unlinkAffectedEntities(graph, context, relations);
+        : copyDependencies(whole, present, context, writer, { wasAsked: resolution !== undefined });
+    unlinkAffectedEntities(graph, context, writer);
     if (pfRuleResolution === "Remove") {
       const { affected, excludes } = categorizePortForwardingRules(graph, context);
-      relations.delete("pf_rules", affected);
+      writer.delete("pf_rules", affected);
       graph.pruneAllPFRulesExcept(excludes);
     }
     if (targetGroup) joinGroup(graph.originalEntities, targetGroup, context);
-    new VaultSharer(context, relations).share(graph.all());
+    new VaultSharer(context, writer).share(graph.all());
     if (copies) noteStandIns(copies, whole, context);
     return { moved: readAgain(store, graph.originalEntities), copies };
   });
@@ -60,7 +60,7 @@ export async function copyRelatedEntities(
   context: TransferContext,
 ): Promise<Transferable[]> {
   const { store, target, copiesStorage } = context;
-  const { made, copies } = await store.changeRecords((relations) => {
+  const { made, copies } = await store.changeRecords((writer) => {
     const graph = new EntityGraph(withoutDeleted(selected, context), context);
     const strategies = new CopyStrategies(
       graph,
@@ -72,7 +72,7 @@ export async function copyRelatedEntities(
       if (graph.isSelected(record)) strategies.getCopy(record);
     }
     const { copies } = strategies;
-    new VaultSharer(context, relations).share([...copies.values()]);
+    new VaultSharer(context, writer).share([...copies.values()]);
     return {
       made: readAgain(
         store,
@@ -90,7 +90,7 @@ function copyDependencies(
   whole: EntityGraph,
   selected: readonly Transferable[],
   context: TransferContext,
-  relations: RecordRelations,
+  writer: RecordWriter,
   answer: { wasAsked: boolean },
 ) {
   const used = findUsedOutside(whole, context, answer);
@@ -108,7 +108,7 @@ function copyDependencies(
   for (const record of conflicts) strategies.getCopy(record);
   const graph = new EntityGraph(selected, context, (record) => strategies.get(record));
   graph.pruneAllPFRulesExcept(rules);
-  for (const record of used) stayWithoutPlace(record, whole, context, relations);
+  for (const record of used) stayWithoutPlace(record, whole, context, writer);
   return { graph, copies: strategies.copies };
 }
 
@@ -130,12 +130,12 @@ function stayWithoutPlace(
   { entityName, local_id }: Transferable,
   graph: EntityGraph,
   { store }: TransferContext,
-  relations: RecordRelations,
+  writer: RecordWriter,
 ): void {
   const host = entityName === "host" ? store.getHost({ local_id }) : null;
   if (host?.group && graph.find("group", host.group)) {
     leaveGroup(host, host.group);
-    relations.setHost(host);
+    writer.setHost(host);
   }
   const snippet = entityName === "snippet" ? store.getSnippet({ local_id }) : null;
   if (snippet?.package && graph.find("snippetsPackage", snippet.package)) {

@@ -2,7 +2,7 @@ import type { Identity } from "#shared/records/identity.ts";
 import { type LoserKind, loserKinds, type Transferable } from "#shared/vaults/transfer.ts";
 import { collectionOf, fetchRecord } from "../../records/stored-records.ts";
 import type { SyncModel } from "../../storage/collections/sync-model.ts";
-import type { RecordRelations } from "../../storage/record-relations.ts";
+import type { RecordWriter } from "../../storage/record-writer.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import { dependencyKinds, LeftBehind } from "./left-behind.ts";
 import type { TransferContext } from "./transfer-context.ts";
@@ -63,8 +63,8 @@ export function findUsedOutside(
 export function unlinkAffectedEntities(
   graph: EntityGraph,
   context: TransferContext,
-  relations: RecordRelations,
+  writer: RecordWriter,
 ): void {
   const leftBehind = new LeftBehind(graph, context);
-  for (const record of leaving(graph, context)) leftBehind.unlink(record, relations);
+  for (const record of leaving(graph, context)) leftBehind.unlink(record, writer);
 }

@@ -5,7 +5,7 @@ import type { SshKey } from "#shared/records/ssh-key.ts";
 import { type Transferable, type TransferKind, transferKinds } from "#shared/vaults/transfer.ts";
 import { findRow } from "../../records/stored-records.ts";
 import { RecordReader } from "../../storage/record-reader.ts";
-import type { RecordRelations } from "../../storage/record-relations.ts";
+import type { RecordWriter } from "../../storage/record-writer.ts";
 import type { Reference } from "../../storage/relations/reference.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
@@ -14,11 +14,11 @@ const depthOf = (group: Group | null): number => (group ? 1 + depthOf(group.pare
 /** Stores records in the target vault. The caller has a transaction open. */
 export class VaultSharer {
   readonly #context: TransferContext;
-  readonly #relations: RecordRelations;
+  readonly #writer: RecordWriter;
 
-  constructor(context: TransferContext, relations: RecordRelations) {
+  constructor(context: TransferContext, writer: RecordWriter) {
     this.#context = context;
-    this.#relations = relations;
+    this.#writer = writer;
   }
 
   /** The records refer to each other as objects, and get their ids here. */
@@ -50,8 +50,8 @@ export class VaultSharer {
   readonly #operations: { [Kind in TransferKind]: (record: Transferable<Kind>) => void } = {
     snippetsPackage: (record) => this.#context.store.snippetsPackagesRepository.save(this.#inject(record)),
     sshKey: (key) => {
-      if (!this.#mustRecreate(key)) return this.#relations.setSshKey(this.#inject(key));
-      takeIds(key, this.#relations.recreateSshKey(this.#inject(key), this.#freshReader()));
+      if (!this.#mustRecreate(key)) return this.#writer.setSshKey(this.#inject(key));
+      takeIds(key, this.#writer.recreateSshKey(this.#inject(key), this.#freshReader()));
     },
     identity: (identity) => {
       const mustRecreate = this.#mustRecreate(identity);
@@ -60,7 +60,7 @@ export class VaultSharer {
         // An inline identity is saved with its owner, which also deletes the one that it replaces.
         if (mustRecreate) identity.prepareForDuplicate();
       } else if (mustRecreate) {
-        takeIds(identity, this.#relations.recreateIdentity(identity, this.#freshReader()));
+        takeIds(identity, this.#writer.recreateIdentity(identity, this.#freshReader()));
       } else {
         this.#context.store.identitiesRepository.save(identity);
       }
@@ -69,8 +69,8 @@ export class VaultSharer {
       if (!this.#isInTarget("snippetsPackage", snippet.package)) snippet.resetPackage();
       this.#context.store.snippetsRepository.save(this.#inject(snippet));
     },
-    group: (group) => this.#relations.setGroup(this.#injectWithMode(group)),
-    host: (host) => this.#relations.setHost(this.#injectWithMode(host)),
+    group: (group) => this.#writer.setGroup(this.#injectWithMode(group)),
+    host: (host) => this.#writer.setHost(this.#injectWithMode(host)),
     portForwardingRule: (rule) => this.#context.store.pfRulesRepository.save(this.#inject(rule)),
     knownHost: (knownHost) => this.#context.store.knownHostsRepository.save(this.#inject(knownHost)),
   };

@@ -39,7 +39,7 @@ const configCollections = { ssh_config: "ssh_configs", telnet_config: "telnet_co
  * Saves and deletes records together with what they own: the settings of hosts and groups, and the links, hidden
  * identities, proxies and chains of those settings. The caller must have a transaction open.
  */
-export class RecordRelations {
+export class RecordWriter {
   #collections: Collections;
   #repositories: Repositories;
 
