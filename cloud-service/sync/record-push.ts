@@ -20,6 +20,7 @@ import { type Place, type Reach, samePlace } from "./reach.ts";
 const setNames = Object.values(SyncSetName);
 const LIST_RELATION = "hosts_chain";
 const relationNames = Object.values(setRelations).flatMap((relations) => Object.keys(relations));
+const none: ReadonlySet<unknown> = new Set();
 
 interface StoredRecord extends Place {
   id: number;
@@ -351,7 +352,7 @@ export class RecordPush {
   #storedTargets(recordId: number, relation: string): ReadonlySet<unknown> {
     const targets = this.#targetsBefore.get(recordId) ?? targetsIn(readBody(this.#database, recordId));
     this.#targetsBefore.set(recordId, targets);
-    return targets[relation]!;
+    return targets[relation] ?? none;
   }
 
   #resolve(set: SyncSetName, reference: unknown, isKept: (id: number) => boolean): number | undefined {
@@ -452,10 +453,12 @@ const unknownRecord = (set: SyncSetName, local_id?: number | null) =>
   new Refused(400, { data: { object: { object_set: set, ...(local_id && { local_id }) } } });
 
 /** The ids of what a stored record names, by relation. */
-function targetsIn(body: string | null): Record<string, ReadonlySet<unknown>> {
+function targetsIn(body: string | null): Record<string, ReadonlySet<unknown> | undefined> {
   const record = JSON.parse(body ?? "{}");
   const idsIn = (value: unknown) => new Set([value ?? []].flat().map((target) => Object(target).id));
-  return Object.fromEntries(relationNames.map((name) => [name, idsIn(record[name])]));
+  // A push can hold a million records, most of which name nothing.
+  const named = relationNames.filter((name) => record[name]);
+  return Object.fromEntries(named.map((name) => [name, idsIn(record[name])]));
 }
 
 /** Beside its relations a record has only texts, numbers and flags. Teammates' devices get nothing else to store. */

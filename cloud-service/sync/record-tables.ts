@@ -15,7 +15,7 @@ export const recordTables = `
     edited_as TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS records_of_account ON records (account_id, changed_at) WHERE account_id IS NOT NULL;
-  CREATE INDEX IF NOT EXISTS records_by_mark ON records (made_as) WHERE made_as IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS records_by_mark_and_set ON records (made_as, set_name) WHERE made_as IS NOT NULL;
   CREATE INDEX IF NOT EXISTS records_of_vault ON records (vault_id, changed_at) WHERE vault_id IS NOT NULL;
   CREATE TABLE IF NOT EXISTS lost_records (
     account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
