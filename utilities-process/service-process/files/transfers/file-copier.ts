@@ -92,20 +92,26 @@ export class FileCopier {
       copied += bytes;
       onBlock(bytes);
     };
-    const write = async (isInPlace: boolean): Promise<void> => {
+    const write = async (isInPlace: boolean, keepsOwner = true): Promise<void> => {
       count(-copied);
       const old = await this.#findOld(file, path);
       await this.#withSource(file, async (source) => {
         const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
         if (isInPlace || (isEdit && source.attrs.size <= LARGE_FILE_BYTES))
           await this.#writeInPlace(file, path, old, source, count);
-        else await this.#writeBeside(file, path, old, source, count);
+        else await this.#writeBeside(file, path, { old, keepsOwner }, source, count);
       });
     };
     this.#canGrowBeside ??= this.#places.canRename("renameOver");
-    await write(!(await this.#canGrowBeside)).catch((error) => {
+    await write(!(await this.#canGrowBeside)).catch(async (error) => {
       if (!(error instanceof OnlyInPlace)) throw error;
-      return write(true);
+      await write(true).catch(async (refusal) => {
+        if (!file.isReplacement || !isForbidden(refusal)) throw refusal;
+        // The user may not write the old file, but perhaps remove it.
+        await write(false, false).catch((error) => {
+          throw error instanceof OnlyInPlace ? refusal : error;
+        });
+      });
     });
     this.#places.take(path);
   }
@@ -145,7 +151,7 @@ export class FileCopier {
   async #writeBeside(
     file: Placed,
     path: string,
-    old: FileAttributes | undefined,
+    { old, keepsOwner }: { old: FileAttributes | undefined; keepsOwner: boolean },
     source: Source,
     onBlock: (bytes: number) => void,
   ): Promise<void> {
@@ -162,7 +168,10 @@ export class FileCopier {
       const writer = await client
         .createWriteStream(made, { mode })
         .catch(failWith(old ? isClosedFolder : isRefused));
-      const keeping = model && this.#places.keepAttributes(made, path, model).catch(failWith(isRefused));
+      const keeping =
+        model && keepsOwner
+          ? this.#places.keepAttributes(made, path, model).catch(failWith(isRefused))
+          : undefined;
       keeping?.catch(() => {});
       const isLarge = source.attrs.size > LARGE_FILE_BYTES;
       await this.#pipe(source, writer, onBlock, {

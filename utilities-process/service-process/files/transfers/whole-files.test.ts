@@ -161,16 +161,19 @@ test(
       assert.equal(readTree(user.path(".")).private, "600: new");
     }
 
-    // A file that is replaced alone is written in its place, too, if the user may write it.
-    for (const [mode, failure, left] of [
-      [0o666, /^$/, "666: new"],
-      [0o644, /Permission denied/, "old"],
+    // A file that is replaced alone is written in its place, too, if the user may write it. Else a new one takes its place.
+    for (const [folderMode, mode, failure, owner, left] of [
+      [0o755, 0o666, /^$/, 0, "666: new"],
+      [0o755, 0o644, /Permission denied/, 0, "old"],
+      [0o777, 0o600, /^$/, uid, "600: new"],
     ] as const) {
       const user = await prepareOld(asUser);
+      chmodSync(user.path("."), folderMode);
       chmodSync(user.path("foreign"), mode);
       assert.match((await user.replace("foreign")).join(), failure);
-      assert.deepEqual(ownerAndMode(user.path("foreign")), [0, 0, mode]);
+      assert.deepEqual(ownerAndMode(user.path("foreign")), [owner, owner, mode]);
       assert.equal(readTree(user.path(".")).foreign, left);
+      assert.deepEqual(readdirSync(user.path(".")), ["foreign", "linked", "private"]);
     }
 
     // The only way to write them would be to write into a source.
