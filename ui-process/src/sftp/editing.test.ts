@@ -239,7 +239,9 @@ test("a user edits remote files in local applications", async (t) => {
     const folder = await showNewFolder(right, { kept: "text" });
     const copy = await openAndSave("kept");
     killServiceHosts();
-    await answer("Connection error", "Reconnect");
+    await answer("Connection error", "Dismiss");
+    // Choosing the lost host again asks nothing.
+    await right.choose("relayed");
     await right.untilIdle();
     await right.button("UPLOAD").click();
     await untilNothingIsChanged();

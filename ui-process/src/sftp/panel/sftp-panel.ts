@@ -108,7 +108,8 @@ export class SftpPanel {
   }
 
   async pickHost(): Promise<void> {
-    if (await this.edits.confirmLeaving()) this.state.change({ isPickingHost: true });
+    // The user may want the lost host back. `changeHost` asks about any other.
+    if (this.#isLost || (await this.edits.confirmLeaving())) this.state.change({ isPickingHost: true });
   }
 
   async changeHost(host: PanelHost): Promise<void> {
