@@ -30,6 +30,7 @@ const initialState: ReconnectState = { terminalReconnectQueue: [], timer: 0 };
 export const reconnect = createReducer(initialState, (builder) =>
   builder
     .addCase(addTerminalToReconnectQueue, (state, { payload }) => {
+      if (state.terminalReconnectQueue.some(({ id }) => id === payload.id)) return;
       state.terminalReconnectQueue.push(payload);
     })
     .addCase(removeTerminalFromReconnectQueue, (state, { payload }) => {

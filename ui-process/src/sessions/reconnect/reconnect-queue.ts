@@ -1,5 +1,5 @@
 import type { Task } from "redux-saga";
-import { cancelled, fork, put, select, takeEvery } from "typed-redux-saga";
+import { cancel, cancelled, fork, put, select, takeEvery } from "typed-redux-saga";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { closeTerminal, terminalError } from "#shared/actions/terminal.ts";
 import {
@@ -51,8 +51,9 @@ export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "
     const state: RootState = yield* select();
     // A terminal that never connected is not retried: the user reads why and decides.
     if (!autoreconnectSelector(state) || !controllerMap.get(id)?.wasEstablished) return;
-    // Wait for the state, because the notice closes itself while the queue is empty.
-    if (!isQueued(state, id)) yield* putAccepted(addTerminalToReconnectQueue({ id, windowId: windowId() }));
+    // Wait for the state, because the notice closes itself while the queue is empty. The queue may still have the terminal,
+    // and lose it in a moment: after "Reconnect", the removal is on its way.
+    yield* putAccepted(addTerminalToReconnectQueue({ id, windowId: windowId() }));
     if (!countdown?.isRunning()) countdown = yield* fork(countDown);
   });
 
@@ -67,6 +68,9 @@ export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "
     const { reconnect }: RootState = yield* select();
     if (reconnect.terminalReconnectQueue.length === 0 && reconnect.timer > 0)
       yield* put(resetReconnectTimer());
+    // The notice closes itself, but its word of that may only come once a terminal is queued again, and take that along.
+    const waiting = yield* select(selectReconnectableTerminals, windowId());
+    if (countdown && waiting.length === 0) yield* cancel(countdown);
   });
   yield* takeEvery(closeAllDisconnectedTerminals, function* (): Workflow {
     // The notice closes first; the terminals only leave the queue after a round trip through the main process.

@@ -2,7 +2,10 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { type TestContext, test } from "node:test";
 import type { Page } from "playwright-core";
+import { terminalError } from "#shared/actions/terminal.ts";
+import { removeTerminalFromReconnectQueue } from "#shared/state/reconnect.ts";
 import { answer, connectionFlow, openHosts, startOverAtPassword } from "#testing/connection-flow.ts";
+import { dispatchAll } from "#testing/forms.ts";
 import { startHttpProxy } from "#testing/http-proxy.ts";
 import { startLinkedSession } from "#testing/linked-session.ts";
 import { needsRoot } from "#testing/needs-root.ts";
@@ -149,6 +152,10 @@ test(
     );
     assert.match(await terminalText(page), /\n42\s*$/);
     assert.equal(await connectionFlow(page).count(), 0, "nothing covers the text of the last session");
+    // After "Reconnect", the next failure can overtake the terminal's removal from the queue.
+    const id = await page.evaluate(() => Object.keys(storeForUi.store.getState().terminals.all)[0]!);
+    await dispatchAll(page, [removeTerminalFromReconnectQueue({ id }), terminalError({ id })]);
+    await untilQueueIs(page, 0, 1);
     await page.getByRole("button", { name: "Close all disconnected terminals" }).last().click();
     await untilQueueIs(page, 0, 0);
     await page.waitForFunction(() => storeForUi.store.getState().terminals.tabs.length === 0);
