@@ -52,7 +52,13 @@ export function generateTitleOfTab(
   if (protocol === "session-log") {
     return `Log: ${displayLabel}, ${describeTime(connectedAt ?? Date.now())}`;
   }
-  return getUniqueTitle(title || host.label || host.address || displayLabel, existingTitles);
+  if (!title && host.label) {
+    // A counter in the host's own label tells it from another host, so it stays.
+    let unique = host.label;
+    for (let count = 1; existingTitles.includes(unique); count++) unique = `${host.label} (${count})`;
+    return unique;
+  }
+  return getUniqueTitle(title || host.address || displayLabel, existingTitles);
 }
 
 /** Makes its formats only now, since the first one takes a process 20 ms, which every start would wait for. */
