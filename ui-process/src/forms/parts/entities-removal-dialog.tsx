@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from "react";
 import { useSelector } from "react-redux";
+import type { Host } from "#shared/records/host.ts";
 import {
   type EntityPresenter,
   groupPresenter,
@@ -7,6 +8,7 @@ import {
   PortForwardingRulePresenter,
 } from "#shared/records/presenters.ts";
 import {
+  allHostsSelector,
   groupsByGroupsSelector,
   hostsByHostsSelector,
   portForwardingRulesSelector,
@@ -75,11 +77,17 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
   );
   const hosts = useSelector((state: RootState) => hostsByHostsSelector(state, named));
   const allRules = useSelector(portForwardingRulesSelector);
-  // Port forwardings go with their host.
-  const rules = useMemo(() => {
+  const allHosts = useSelector(allHostsSelector);
+  // Port forwardings go with their host, and jump hosts leave the chains of others.
+  const { rules, hostsBehind } = useMemo(() => {
     const removed = new Set(hosts.map(({ local_id }) => local_id));
-    return allRules.filter(({ host }) => removed.has(host.local_id));
-  }, [allRules, hosts]);
+    const leadsThroughRemoved = (host: Host) =>
+      host.getMergedSshConfig().host_chain?.hosts_chain.some(({ local_id }) => removed.has(local_id));
+    return {
+      rules: allRules.filter(({ host }) => removed.has(host.local_id)),
+      hostsBehind: allHosts.filter((host) => !removed.has(host.local_id) && leadsThroughRemoved(host)),
+    };
+  }, [allRules, allHosts, hosts]);
   const theseRules = formatEntitiesCounts([
     count(rules.length, "this port forwarding", "these port forwardings"),
   ]);
@@ -101,6 +109,8 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
         <RemovalRows records={hosts} presenter={HostPresenter} />
         {theseRules && <p>And {theseRules}:</p>}
         <RemovalRows records={rules} presenter={PortForwardingRulePresenter} />
+        {hostsBehind.length > 0 && <p>Hosts that lose a jump host:</p>}
+        <RemovalRows records={hostsBehind} presenter={HostPresenter} />
       </RemovalContent>
     </ConfirmDialog>
   );

@@ -197,10 +197,12 @@ test("starting and stopping tunnels", async (t) => {
     await dispatchAll(page, [markLocal(updateEntities({ hosts: hosts.map((each) => new Host(each)) }))]);
   });
 
-  await t.test("the question about removing a host names its rules, which go with it", async () => {
+  await t.test("the question about removing a host names its rules and the hosts behind it", async () => {
+    await saveHost("behind gate", { host_chain: { hosts_chain: [host] } });
     await showHosts(page);
     await chooseInCardMenu(page, "gate", "Remove");
-    await page.getByRole("dialog").getByText("main", { exact: true }).waitFor();
+    for (const label of ["main", "behind gate"])
+      await page.getByRole("dialog").getByText(label, { exact: true }).waitFor();
     await page.keyboard.press("Escape");
     await openForwardingScreen(page);
   });
