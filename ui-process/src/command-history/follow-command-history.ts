@@ -8,6 +8,7 @@ import { appendTerminalHistoryCommand, setTerminalHistory } from "#shared/state/
 import { selectShellHistoryImportEnabled } from "#shared/state/terminal-settings.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import type { TerminalMediator } from "../sessions/terminal-mediator.ts";
+import { splitOneCommand } from "../terminal/one-command.ts";
 import { type ShellHistory, ShellHistoryExtractor } from "./shell-history-extractor.ts";
 
 interface WindowStore {
@@ -74,7 +75,7 @@ function followRuns(mediator: TerminalMediator, { dispatch }: WindowStore): Disp
   const listeners = new DisposableStore()
     .add(
       onCommandStarted.subscribe(({ cmd }) => {
-        running = cmd;
+        running = splitOneCommand(cmd);
       }),
     )
     .add(onCommandExited.subscribe(takeExit));

@@ -10,6 +10,10 @@ const BRACKETED_PASTE = 2004;
 const REST_MS = 500;
 /** How questions, other texts and the lines of pagers end, as in "login:", "Press any key" and "9%". */
 const endOfText = /(?:[\p{Script=Latin}\d.:?!)\]-]|(?:^|\s)[\d.]+%)$/u;
+/** ESXi's prompt ends like a text. */
+const bracketedPrompt = /^\[[^\s@]+@[^\]]+\]$/;
+/** What some firewalls and gateways show in place of a shell, as in "Enter an option:". */
+const menu = /\b(?:choice|option|selection)\b.*:$/i;
 /** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
 const endOfLine = /[\r\x03\x04\x15]$/;
@@ -19,6 +23,8 @@ export class CommandPrompt {
   /** A prompt has come, and the user has begun no line there. */
   readonly onFree = new Subject<void>();
   #isShown = false;
+  /** Also before the last line was entered, in this session. */
+  #wasShown = false;
   #isAsking = false;
   #isLineBegun = false;
   /** The screen on which the user has last typed. */
@@ -78,9 +84,10 @@ export class CommandPrompt {
     if (keys.endsWith("\r")) this.#forget();
   }
 
-  /** Call this when the session has ended. */
+  /** Call this when a session begins or has ended. */
   reset(): void {
     this.#isLineBegun = false;
+    this.#wasShown = false;
     this.#forget();
   }
 
@@ -103,13 +110,20 @@ export class CommandPrompt {
       const { active } = terminal.buffer;
       const row = active.getLine(active.baseY + active.cursorY);
       const line = row?.translateToString(false, 0, active.cursorX).trimEnd() ?? "";
-      if (line !== "" && !endOfText.test(line)) this.#show();
+      if (line !== "" && (!endOfText.test(line) || bracketedPrompt.test(line) || this.#isAtMenu(line)))
+        this.#show();
       else this.#isAsking = line !== "" || active.type === "alternate";
     }, REST_MS);
   }
 
+  /** Later, such a question is one of a program that the user has started. */
+  #isAtMenu(line: string): boolean {
+    return !this.#wasShown && menu.test(line);
+  }
+
   #show(): void {
     this.#isShown = true;
+    this.#wasShown = true;
     if (!this.#isLineBegun) this.onFree.emit();
   }
 }

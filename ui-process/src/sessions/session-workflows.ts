@@ -65,11 +65,13 @@ function* runSnippetInBroadcastTerminals(
     if (!mediator || connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log")
       continue;
     const { prompt, terminalApi } = mediator;
-    // Over Mosh, an editor fills the normal screen.
+    const { buffer, rows } = terminalApi.terminal;
+    const isFullScreen = terminalApi.bufferType === "alternate";
+    const isMultiplexer = isFullScreen && multiplexer.test(activeCommand?.command ?? "");
+    // Over Mosh, an editor fills the normal screen. A multiplexer's last line is its own.
     const isFilled =
-      terminalApi.bufferType === "alternate"
-        ? !multiplexer.test(activeCommand?.command ?? "")
-        : isTextBelowCursor(terminalApi.terminal);
+      (isFullScreen && !isMultiplexer) ||
+      isTextBelowCursor({ buffer, rows: isMultiplexer ? rows - 1 : rows });
     // What the user has begun to type is only seen in the active terminal.
     const isFree = prompt.isShown && !isFilled && (isActive || prompt.isLineEmpty);
     if (isFree) mediator.execSnippet(snippet.script, { skipAutoFocus: true });

@@ -71,6 +71,21 @@ test(
         await page.keyboard.type(`${say("still", "there")}\n`);
         assert.doesNotMatch(await untilTerminalSays(page, "still-there"), /went-on/);
 
+        if (name === "bash") {
+          await run(`alias greet='${say("hello", "again")}'`, "greet");
+          await untilTerminalSays(page, "hello-again");
+          const lines = ["cd /", "echo 'kept'"];
+          await run(...lines);
+          await page.waitForFunction(
+            (script) =>
+              storeForUi.store.getState().entities.historyCommands.some((entry) => entry.script === script),
+            lines.join("\n"),
+          );
+          // A saved workspace runs it behind a `cd`, which may fail.
+          const state = await page.evaluate(() => storeForUi.store.getState().terminals.all);
+          assert.match(Object.values(state).at(-1)!.activeCommand!.command, /^: && eval '/);
+        }
+
         await run("cd /", `su - ${other.name}`, say("now", "$USER"));
         await untilTerminalSays(page, /Password:\s*$/);
         await page.keyboard.type(`${other.password}\n`);

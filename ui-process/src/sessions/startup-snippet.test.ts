@@ -12,10 +12,12 @@ import { untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilConnected, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
 
-test("a startup snippet is no answer to a device that asks for another login after that of SSH", async (t) => {
+test("a startup snippet is no answer to a device that asks for another login after that of SSH, also below the prompt of a lost session", async (t) => {
+  const lines: DeviceLine[] = [];
   const entered: string[] = [];
   const device = await startSshDevice(t, {
     questions: ["User Name:"],
+    onShell: (line) => void lines.push(line),
     onCommand: (command) => void entered.push(command),
   });
   const page = await (await startProgram(t)).window(3);
@@ -30,6 +32,11 @@ test("a startup snippet is no answer to a device that asks for another login aft
   await untilTerminalSays(page, "User Name:");
   await page.keyboard.type("ada\n");
   await untilEqual(() => entered, ["ada", "show version"]);
+  lines[0]!.socket.destroy();
+  await untilTerminalSays(page, /Router>\s+User Name:/);
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("bob\n");
+  await untilEqual(() => entered, ["ada", "show version", "bob", "show version"]);
 });
 
 test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {

@@ -1,4 +1,4 @@
-import { all, call, delay, fork, put, race, select, take } from "typed-redux-saga";
+import { all, call, delay, put, race, select, spawn, take } from "typed-redux-saga";
 import type { Action } from "#shared/actions/create-action.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { POST_SNIPPET_DELAY_MS } from "#shared/connecting/constants.ts";
@@ -48,7 +48,7 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   if (isForContext) hasRunOnce.add(mediator);
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
-  yield* fork(settleOnceRestored, id, isRestoring);
+  yield* spawn(settleOnceRestored, id, isRestoring);
   mediator.execSnippet(script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
 }

@@ -144,13 +144,13 @@ test("local terminals are the user's own", async (t) => {
   });
 
   await t.test(
-    "a snippet for all tabs runs once in each, but not in a pager, an editor or behind a begun line there, nor in somebody else's terminal or a replay",
+    "a snippet for all tabs runs once in each, also inside tmux, but not in a pager, an editor or behind a begun line there, nor in somebody else's terminal or a replay",
     async () => {
       await page.keyboard.type("less /etc/services\n");
       await page.waitForFunction(
         () => singletonsForUi.mediatorPool.values().next().value?.terminalApi.bufferType === "alternate",
       );
-      for (const count of [2, 3, 4, 5, 6, 7]) {
+      for (const count of [2, 3, 4, 5, 6, 7, 8]) {
         await page.keyboard.press("Control+L");
         await page.waitForFunction(
           (count) => storeForUi.store.getState().terminals.tabs.length === count,
@@ -165,8 +165,16 @@ test("local terminals are the user's own", async (t) => {
         terminalApi.type("rm -r old");
         while (prompt.isLineEmpty) await new Promise((resolve) => setTimeout(resolve, 50));
         // Mosh shows an editor like this.
-        mediators[4]!.terminalApi.type("printf '\\e[2J\\e[?2004h\\e[9Hnotes.txt\\e[H'; sleep 600\r");
-        await mediators[4]!.prompt.untilFree();
+        const editor = "printf '\\33[2J\\33[?2004h\\33[9Hnotes.txt\\33[H'; sleep 600";
+        const inTmux = (command: string) =>
+          `tmux -L $$ -f /dev/null new "${command}" \\; set destroy-unattached on`;
+        for (const [index, command] of [editor, inTmux(editor), inTmux("bash --norc")].entries()) {
+          const { id, terminalApi, prompt } = mediators[4 + index]!;
+          terminalApi.type(`${command}\r`);
+          await prompt.untilFree();
+          while (storeForUi.store.getState().terminals.all[id]?.activeCommand?.command !== command)
+            await new Promise((resolve) => setTimeout(resolve, 50));
+        }
         for (const [index, protocol] of (["stream", "session-log"] as const).entries()) {
           const mediator = mediators[index + 1]!;
           mediator.setCurrentConnection(mediator.currentConnection!.clone({ protocol }));
@@ -199,12 +207,13 @@ test("local terminals are the user's own", async (t) => {
       const line = "echo ran $((6*7))\r";
       assert.deepEqual(
         sent.map((text) => text.replace(/\p{Cc}\[20[01]~/gu, "")),
-        ["", "", "", "", "", line, line],
+        ["", "", "", "", "", "", line, line],
       );
       const titles = await page.evaluate(() =>
         Object.values(storeForUi.store.getState().terminals.all).map(({ title }) => title),
       );
-      await page.getByText(`No empty prompt: ${titles[0]}, ${titles[3]}, ${titles[4]}`).waitFor();
+      const leftOut = [0, 3, 4, 5].map((index) => titles[index]);
+      await page.getByText(`No empty prompt: ${leftOut.join(", ")}`).waitFor();
       assert.deepEqual(told, ["ACTIVATE_SNIPPET_RUN_ANIMATION", "HIDE_SNIPPET_RUN_ANIMATION"]);
       await untilTerminalSays(page, "ran 42");
     },

@@ -16,6 +16,7 @@ import {
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { earlyTyping } from "../terminal/early-typing.ts";
 import { InterruptedTyping } from "../terminal/interrupted-typing.ts";
+import { joinToOneCommand } from "../terminal/one-command.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import { CommandPrompt } from "./command-prompt.ts";
 import { HeldTyping } from "./held-typing.ts";
@@ -252,6 +253,8 @@ export class TerminalMediator {
     this.#shell = shell;
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
+    // The prompt of the former session may still be on the screen.
+    this.prompt.reset();
     this.multiplayerShellBridge.setShell(shell);
     const { protocol, id, analyticsHelper } = this.#connection!;
     // The previous session's output stays intact. Mosh begins by clearing the screen.
@@ -505,15 +508,12 @@ export class TerminalMediator {
     return true;
   }
 
-  /**
-   * Of several lines, bash would run the rest after Ctrl+C, and older versions take them for the answer to a question. A
-   * quoted group runs as a whole, or not at all.
-   */
+  /** Of several lines, bash would run the rest after Ctrl+C, and older versions take them for the answer to a question. */
   #asOneCommand(lines: string): string {
     const { isAtPrompt } = this.terminalApi.shellIntegrationBridgeAddon;
     // Of the shells on other hosts, only bash reports its prompt.
     const isBash = this.#connection?.protocol !== "local" || this.#connection.shellPath.endsWith("bash");
-    if (!lines.includes("\n") || !isAtPrompt || !isBash || !this.prompt.isLineEmpty) return lines;
-    return `eval '{\n${lines.replaceAll("'", "'\\''")}\n}'`;
+    const isForBash = isAtPrompt && isBash && this.prompt.isLineEmpty;
+    return isForBash && lines.includes("\n") ? joinToOneCommand(lines) : lines;
   }
 }

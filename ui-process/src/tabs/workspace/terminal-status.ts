@@ -2,6 +2,7 @@ import { Host } from "#shared/records/host.ts";
 import type { TerminalRecord } from "#shared/state/terminal-record.ts";
 import { getTerminalCwdWithTilde } from "#shared/workspaces/terminal-cwd.ts";
 import { lookOfQuestion } from "../../connection-flow/questions.tsx";
+import { splitOneCommand } from "../../terminal/one-command.ts";
 
 /** How to show the question that waits for the user, if one does. */
 export function getOpenQuestion({ connectionFlow }: TerminalRecord) {
@@ -14,7 +15,7 @@ export const getRunningCommand = ({
   connectionProcess,
 }: TerminalRecord): string | undefined =>
   connectionProcess === "succeeded" && activeCommand?.isDurational && activeCommand.endTimestamp === undefined
-    ? activeCommand.command
+    ? splitOneCommand(activeCommand.command)
     : undefined;
 
 export function getTerminalSubtitle(terminal: TerminalRecord): string {

@@ -61,7 +61,7 @@ export function isCursorAtLineEnd({ buffer }: Pick<Terminal, "buffer">): boolean
 export function isTextBelowCursor({ buffer, rows }: Pick<Terminal, "buffer" | "rows">): boolean {
   const { baseY, cursorY } = buffer.active;
   for (let row = baseY + cursorY + 1; row < baseY + rows; row++) {
-    if (buffer.active.getLine(row)?.translateToString(true)) return true;
+    if (buffer.active.getLine(row)?.translateToString(true).trim()) return true;
   }
   return false;
 }
