@@ -158,7 +158,7 @@ export class MainApplication extends EventEmitter<ApplicationEvents> {
 
   async #addPrimaryWindow(shellWindow: ShellWindow): Promise<AppWindow | undefined> {
     const window = new AppWindow(shellWindow, { ...this.windowServices, type: "primary" });
-    this.#stateKeeper.manage(shellWindow);
+    this.#stateKeeper.manage(shellWindow, this.windows.length === 0);
     this.windows.push(window);
     void window.closed.then(() => {
       this.windows = this.windows.filter((other) => other !== window);

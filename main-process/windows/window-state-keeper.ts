@@ -1,8 +1,11 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
+import type { Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { minimumPrimarySize } from "./primary-window-options.ts";
+
+/** A maximised window's bounds are those to which it can go back. */
+type SavedBounds = Bounds & { isMaximized?: boolean };
 
 const defaultSize: Bounds = { width: 1280, height: 800 };
 
@@ -14,25 +17,31 @@ export class WindowStateKeeper {
     this.#file = join(userDataPath, "window-state.json");
   }
 
-  get savedBounds(): Bounds {
+  get savedBounds(): SavedBounds {
     try {
-      const { x, y, width, height } = JSON.parse(readFileSync(this.#file, "utf8"));
+      const { x, y, width, height, isMaximized } = JSON.parse(readFileSync(this.#file, "utf8"));
       if (![x, y, width, height].every(Number.isFinite)) return defaultSize;
       const { width: leastWidth, height: leastHeight } = minimumPrimarySize;
-      return { x, y, width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) };
+      const size = { width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) };
+      return { x, y, ...size, isMaximized };
     } catch {
       // This is the first start, or the file is not in our format.
       return defaultSize;
     }
   }
 
-  manage(window: ShellWindow): void {
+  /** `isFirst` for the window that opens with the saved bounds. */
+  manage(window: ShellWindow, isFirst: boolean): void {
+    let saved = this.savedBounds;
+    if (isFirst && saved.isMaximized) void window.setState("maximized");
     window.on("moved", ({ bounds, state }) => {
-      if (state === "normal") this.#save(bounds);
+      if (state !== "normal" && state !== "maximized") return;
+      saved = state === "normal" ? bounds : { ...saved, isMaximized: true };
+      this.#save(saved);
     });
   }
 
-  #save(bounds: Area): void {
+  #save(bounds: SavedBounds): void {
     const unfinished = `${this.#file}.new`;
     writeFileSync(unfinished, JSON.stringify(bounds));
     renameSync(unfinished, this.#file);
