@@ -52,6 +52,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
   const provePassword = (
     account: Account,
     guesser: Guesser,
+    refusal: string,
     accept: () => { token: string; rest?: object },
   ): Started => {
     const { identifier, srp_salt, verifier } = account;
@@ -65,7 +66,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
         const serverProof = srp.answerClientProof(toBytes(public_data), toBytes(proof));
         if (!serverProof) {
           passwords.noteWrongTry(account, guesser);
-          throw new GatewayRefused("INVALID_PROOF", WRONG_PASSWORD);
+          throw new GatewayRefused("INVALID_PROOF", refusal);
         }
         const { token, rest } = accept();
         const token_salt = drawSalt(SRP_SALT_BYTES);
@@ -82,7 +83,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       const { account, ticket } = identify(parts, names);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
       const guesser = passwords.guesserIn(address);
-      return provePassword(account, guesser, () => {
+      return provePassword(account, guesser, WRONG_PASSWORD, () => {
         const { credentials, bulk_account } = signIn(
           parts,
           accounts.get(account.id),
@@ -100,7 +101,7 @@ function makeExchanges(parts: ServiceParts): Record<GatewayMethod, Exchange> {
       const { account } = session;
       const guesser = guesserWith(session);
       if (account.encryption_schema === "v3") throw new GatewayRefused("NOT_MIGRATED");
-      return provePassword(account, guesser, () => {
+      return provePassword(account, guesser, "Wrong password.", () => {
         passwords.forgetWrongTries(account, guesser);
         return { token: passwords.issueSecurityToken(sessions.find(token).account) };
       });

@@ -85,10 +85,7 @@ test("the account page turns on two-factor sign-in, and changes password and e-m
     await button(settings, "Change encryption password").click();
     await field(settings, /Old encryption password/).fill("wrong");
     await enter(settings, /New encryption password/, STRONG_PASSWORD);
-    await settings
-      .getByRole("dialog")
-      .getByText(/wrong|incorrect|invalid/i)
-      .waitFor();
+    await shows(settings, "Wrong password.");
     await enter(settings, /Old encryption password/, password);
     await enter(settings, /Verification code/, "000000");
     await shows(settings, "The code is wrong.");
