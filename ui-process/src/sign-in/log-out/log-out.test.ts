@@ -44,6 +44,7 @@ test("a log-out erases nothing before the account has it, and names what the acc
   await button(settings, "Log out").click();
   await shows(settings, /1 key, 1 saved workspace and 1 command of the shell history/);
   await shows(settings, /turn on “Sync keys and identities” first/);
+  await shows(settings, /All open terminals will be closed/);
   await keepPicture(settings, "log-out");
 
   line.refuse();

@@ -1,5 +1,7 @@
 import type { ReactNode } from "react";
+import { useSelector } from "react-redux";
 import type { DeviceOnlyData, LogoutFailure } from "#shared/actions/account.ts";
+import type { RootState } from "#shared/state/root-reducer.ts";
 import { Button } from "../../kit/buttons/button.tsx";
 import { defineStyles } from "../../kit/define-styles.ts";
 import { DialogFooter } from "../../kit/dialogs/dialog-panel.tsx";
@@ -79,6 +81,8 @@ export function LogoutMainScreen({
 }: MainScreenProps) {
   const { classes } = useStyles();
   const { list = [], areKeysKept } = deviceOnly ?? {};
+  const hasTerminals = useSelector(({ terminals }: RootState) => Object.keys(terminals.all).length > 0);
+  const loss = hasTerminals ? "\nAll open terminals will be closed." : "";
   const unsent = isLoggingOut ? undefined : error?.unsent;
   const left = (
     <Button variant="ghost" autoFocus onClick={() => onBack()}>
@@ -106,7 +110,7 @@ export function LogoutMainScreen({
         description={
           isLoggingOut
             ? "Sending what is not in your account yet …"
-            : "Logging out will erase all local information on this device.\nLog in again to access your cloud vault."
+            : `Logging out will erase all local information on this device.\nLog in again to access your cloud vault.${loss}`
         }
       >
         {list.length > 0 && (
