@@ -104,7 +104,7 @@ test("a user edits remote files in local applications", async (t) => {
   };
   const chooseApplication = async (name: string) => {
     const chooser = page.getByRole("dialog", { name: "Choose an application" });
-    await chooser.getByRole("option").first().waitFor();
+    await chooser.getByRole("option").first().click();
     const option = chooser.getByRole("option", { selected: true }).getByText(name, { exact: true });
     while ((await option.count()) === 0) await page.keyboard.press(name[0]!);
     await page.keyboard.press("Enter");

@@ -308,7 +308,11 @@ function EntryList({
                 choosesFolders && !entry.isFolder && classes.unfit,
               )}
               style={{ top: start }}
-              onClick={(event) => onSelect(entry, event)}
+              onClick={(event) => {
+                // A row that leaves the screen would take the focus along.
+                list.current!.focus();
+                onSelect(entry, event);
+              }}
               onDoubleClick={() => onEnter(entry)}
             >
               <Icon className={entry.isFolder ? classes.folder : classes.file} />
