@@ -1,4 +1,5 @@
-import { NO_SUCH_FILE } from "#native/libvellmar/sftp-answer.ts";
+import { posix } from "node:path";
+import { FAILURE, NO_SUCH_FILE } from "#native/libvellmar/sftp-answer.ts";
 import { hasStatus } from "#shared/failure.ts";
 import {
   type FileAttributes,
@@ -97,9 +98,15 @@ export class FileCopier {
       const old = await this.#findOld(file, path);
       await this.#withSource(file, async (source) => {
         const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
-        if (isInPlace || (isEdit && source.attrs.size <= LARGE_FILE_BYTES))
-          await this.#writeInPlace(file, path, old, source, count);
-        else await this.#writeBeside(file, path, { old, keepsOwner }, source, count);
+        const writing =
+          isInPlace || (isEdit && source.attrs.size <= LARGE_FILE_BYTES)
+            ? this.#writeInPlace(file, path, old, source, count)
+            : this.#writeBeside(file, path, { old, keepsOwner }, source, count);
+        await writing.catch(async (error) => {
+          // Servers say no more of a full disk.
+          if (hasStatus(error, FAILURE)) await this.#refuseWithoutRoom(posix.dirname(path), source);
+          throw error;
+        });
       });
     };
     this.#canGrowBeside ??= this.#places.canRename("renameOver");
@@ -231,8 +238,13 @@ export class FileCopier {
     if (this.#parts.sourceLooks.has(looksOf(old))) {
       throw new Error("The file may be one of those that are being copied");
     }
+    await this.#refuseWithoutRoom(path, source, old.size);
+  }
+
+  /** `oldBytes` become free when the file is written. */
+  async #refuseWithoutRoom(path: string, { attrs }: Source, oldBytes = 0): Promise<void> {
     const room = await this.#parts.destination.client.getFreeBytes(path);
-    if (room !== undefined && source.attrs.size > old.size + room) {
+    if (room !== undefined && attrs.size > oldBytes + room) {
       throw new Error("There is not enough room for the file");
     }
   }

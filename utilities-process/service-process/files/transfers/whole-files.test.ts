@@ -635,7 +635,7 @@ test(
 
     const transfer = await prepare(source, ["old", "fresh"], full, answering({ old: "replace" }));
     const failures = ["old", "fresh"].map(
-      (name) => `SftpError: Failure while transferring "${disk}/${name}".`,
+      (name) => `Error: There is not enough room for the file while transferring "${disk}/${name}".`,
     );
     assert.deepEqual(await run(transfer), failures);
     assert.deepEqual(await names(), ["filler", "old"]);
