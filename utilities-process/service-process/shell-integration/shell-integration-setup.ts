@@ -177,8 +177,10 @@ export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegratio
       next(piece) {
         text = (text + piece).slice(-JUDGED_CHARACTERS);
         clearTimeout(quiet);
-        // After a greeting, the user's start-up files can take longer than that, and no prompt is there yet.
-        if (lastLineOf(text) !== "") quiet = setTimeout(judge, QUIET_MS);
+        quiet = setTimeout(() => {
+          // After a greeting, the user's start-up files can take longer than that, and no prompt is there yet.
+          if (lastLineOf(text) !== "") judge();
+        }, QUIET_MS);
       },
       error: () => settle("output stream broken"),
       complete: () => (text ? judge() : settle("output stream completed")),
