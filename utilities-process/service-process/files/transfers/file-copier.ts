@@ -42,8 +42,17 @@ interface Source {
   attrs: FileAttributes;
 }
 
-/** No file that has grown elsewhere can take this place, but perhaps the place itself can be written. */
-class OnlyInPlace extends Error {}
+/** How a file is written. `#waysFor` tells which of them are tried, and in which order. */
+type Way =
+  /** It grows beside its place, and takes that with the owner, group and mode of the old file. */
+  | "beside"
+  /** The place itself is written, as any editor would. */
+  | "inPlace"
+  /** As the first, but the new file belongs to the user, and has the old one's group only if the user is in that. */
+  | "besideAsOwn";
+
+/** No file that has grown elsewhere can take this place, but another way may be open. */
+class NotBeside extends Error {}
 
 /** A file that was being written in place was not finished. */
 export class CutShortError extends Error {
@@ -93,34 +102,42 @@ export class FileCopier {
       copied += bytes;
       onBlock(bytes);
     };
-    const write = async (isInPlace: boolean, keepsOwner = true): Promise<void> => {
+    let refusal: unknown;
+    for (const way of await this.#waysFor(file)) {
       count(-copied);
-      const old = await this.#findOld(file, path);
-      await this.#withSource(file, async (source) => {
-        const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
-        const writing =
-          isInPlace || (isEdit && source.attrs.size <= LARGE_FILE_BYTES)
-            ? this.#writeInPlace(file, path, old, source, count)
-            : this.#writeBeside(file, path, { old, keepsOwner }, source, count);
-        await writing.catch(async (error) => {
-          // Servers say no more of a full disk.
-          if (hasStatus(error, FAILURE)) await this.#refuseWithoutRoom(posix.dirname(path), source);
-          throw error;
-        });
-      });
-    };
+      try {
+        await this.#write(way, file, path, count);
+        return this.#places.take(path);
+      } catch (error) {
+        if (way === "inPlace" && isForbidden(error)) refusal = error;
+        else if (!(error instanceof NotBeside)) throw error;
+      }
+    }
+    throw refusal;
+  }
+
+  /** Each way is tried where the one before is closed. If all are, the user learns why the place itself is. */
+  async #waysFor(file: Placed): Promise<Way[]> {
     this.#canGrowBeside ??= this.#places.canRename("renameOver");
-    await write(!(await this.#canGrowBeside)).catch(async (error) => {
-      if (!(error instanceof OnlyInPlace)) throw error;
-      await write(true).catch(async (refusal) => {
-        if (!file.isReplacement || !isForbidden(refusal)) throw refusal;
-        // The user may not write the old file, but perhaps remove it.
-        await write(false, false).catch((error) => {
-          throw error instanceof OnlyInPlace ? refusal : error;
-        });
+    if (!(await this.#canGrowBeside)) return ["inPlace"];
+    // Whoever may not write an old file may still be allowed to remove it.
+    return file.isReplacement ? ["beside", "inPlace", "besideAsOwn"] : ["beside", "inPlace"];
+  }
+
+  async #write(way: Way, file: Placed, path: string, onBlock: (bytes: number) => void): Promise<void> {
+    const old = await this.#findOld(file, path);
+    await this.#withSource(file, async (source) => {
+      const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
+      const isInPlace = way === "inPlace" || (isEdit && source.attrs.size <= LARGE_FILE_BYTES);
+      const writing = isInPlace
+        ? this.#writeInPlace(file, path, old, source, onBlock)
+        : this.#writeBeside(file, path, old, source, onBlock, way === "besideAsOwn");
+      await writing.catch(async (error) => {
+        // Servers say no more of a full disk.
+        if (hasStatus(error, FAILURE)) await this.#refuseWithoutRoom(posix.dirname(path), source);
+        throw error;
       });
     });
-    this.#places.take(path);
   }
 
   async #withSource(file: Placed, work: (source: Source) => Promise<void>): Promise<void> {
@@ -158,27 +175,27 @@ export class FileCopier {
   async #writeBeside(
     file: Placed,
     path: string,
-    { old, keepsOwner }: { old: FileAttributes | undefined; keepsOwner: boolean },
+    old: FileAttributes | undefined,
     source: Source,
     onBlock: (bytes: number) => void,
+    isOwn: boolean,
   ): Promise<void> {
     const { client } = this.#parts.destination;
     // A link is replaced, too, but has nothing to pass on.
     const model = old && isRegularFile(old) ? old : undefined;
     const failWith = (isReason: (error: unknown) => boolean) => (error: unknown) => {
-      throw isReason(error) ? new OnlyInPlace() : error;
+      throw isReason(error) ? new NotBeside() : error;
     };
     const made = this.#places.pathBeside(path);
     try {
-      const mode = model ? modeFor(model) : this.#modeOfNew(source);
+      const mode = !model ? this.#modeOfNew(source) : isOwn ? modeForOtherGroup(model) : modeFor(model);
       // On a full disk, an old file must not be cut to nothing.
       const writer = await client
         .createWriteStream(made, { mode })
         .catch(failWith(old ? isClosedFolder : isRefused));
       const keeping =
-        model && keepsOwner
-          ? this.#places.keepAttributes(made, path, model).catch(failWith(isRefused))
-          : undefined;
+        model &&
+        this.#places.keepAttributes(made, path, model, isOwn).catch(isOwn ? () => {} : failWith(isRefused));
       keeping?.catch(() => {});
       const isLarge = source.attrs.size > LARGE_FILE_BYTES;
       await this.#pipe(source, writer, onBlock, {
@@ -317,6 +334,12 @@ const isClosedFolder = (error: unknown) => isForbidden(error) || hasStatus(error
 
 /** What a new file gets from the one that it is a copy of. */
 export const modeFor = ({ mode }: FileAttributes) => (mode === 0 ? DEFAULT_MODE : mode & PERMISSION_BITS);
+
+/** What the old file's group may do is not meant for another group, which only gets the rights of everybody. */
+function modeForOtherGroup(old: FileAttributes): number {
+  const mode = modeFor(old);
+  return (mode & 0o707) | ((mode & 0o007) << 3);
+}
 
 /**
  * Gives the same text for two names of one file. SFTP gives no file numbers, and its times are whole seconds. A copy does

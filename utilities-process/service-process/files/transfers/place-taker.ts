@@ -64,15 +64,16 @@ export class PlaceTaker {
   }
 
   /**
-   * Gives a new file the owner, group, mode and access list of the old one. Rejects where the system refuses any of
-   * them.
+   * Gives a new file the owner, group, mode and access list of the old one, or all but the owner. Rejects where the system
+   * refuses any of them.
    */
-  async keepAttributes(made: string, path: string, old: FileAttributes): Promise<void> {
+  async keepAttributes(made: string, path: string, old: FileAttributes, isOwn: boolean): Promise<void> {
     const { client } = this.#destination;
     await client.copyAccessList(path, made);
     const attrs = await client.getAttrs(made);
     if (!attrs) return;
-    if (attrs.uid !== old.uid || attrs.gid !== old.gid) await client.chown(made, old.uid, old.gid);
+    const uid = isOwn ? attrs.uid : old.uid;
+    if (attrs.uid !== uid || attrs.gid !== old.gid) await client.chown(made, uid, old.gid);
     const mode = old.mode & ACCESS_BITS;
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
   }

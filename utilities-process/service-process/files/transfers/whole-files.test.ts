@@ -161,17 +161,23 @@ test(
       assert.equal(readTree(user.path(".")).private, "600: new");
     }
 
-    // A file that is replaced alone is written in its place, too, if the user may write it. Else a new one takes its place.
-    for (const [folderMode, mode, failure, owner, left] of [
-      [0o755, 0o666, /^$/, 0, "666: new"],
-      [0o755, 0o644, /Permission denied/, 0, "old"],
-      [0o777, 0o600, /^$/, uid, "600: new"],
+    // A file that is replaced alone is written in its place, too, if the user may write it. Else a new one takes its place,
+    // which only a group that the user is in may read as before.
+    for (const [folderMode, group, mode, failure, owned, left] of [
+      [0o755, 0, 0o666, /^$/, [0, 0, 0o666], "666: new"],
+      [0o755, 0, 0o644, /Permission denied/, [0, 0, 0o644], "old"],
+      [0o1777, 0, 0o644, /Permission denied/, [0, 0, 0o644], "old"],
+      [0o777, 0, 0o644, /^$/, [uid, uid, 0o644], "new"],
+      [0o777, 0, 0o640, /^$/, [uid, uid, 0o600], "600: new"],
+      [0o2777, 0, 0o640, /^$/, [uid, 0, 0o640], "640: new"],
+      [0o777, uid, 0o640, /^$/, [uid, uid, 0o640], "640: new"],
     ] as const) {
       const user = await prepareOld(asUser);
       chmodSync(user.path("."), folderMode);
+      chownSync(user.path("foreign"), 0, group);
       chmodSync(user.path("foreign"), mode);
       assert.match((await user.replace("foreign")).join(), failure);
-      assert.deepEqual(ownerAndMode(user.path("foreign")), [owner, owner, mode]);
+      assert.deepEqual(ownerAndMode(user.path("foreign")), owned);
       assert.equal(readTree(user.path(".")).foreign, left);
       assert.deepEqual(readdirSync(user.path(".")), ["foreign", "linked", "private"]);
     }
