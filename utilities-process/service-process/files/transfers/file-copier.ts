@@ -134,7 +134,8 @@ export class FileCopier {
         : this.#writeBeside(file, path, old, source, onBlock, way === "besideAsOwn");
       await writing.catch(async (error) => {
         // Servers say no more of a full disk.
-        if (hasStatus(error, FAILURE)) await this.#refuseWithoutRoom(posix.dirname(path), source);
+        if (hasStatus(error, FAILURE))
+          await this.#refuseWithoutRoom(path, source, isInPlace ? old : undefined);
         throw error;
       });
     });
@@ -255,13 +256,13 @@ export class FileCopier {
     if (this.#parts.sourceLooks.has(looksOf(old))) {
       throw new Error("The file may be one of those that are being copied");
     }
-    await this.#refuseWithoutRoom(path, source, old.size);
+    await this.#refuseWithoutRoom(path, source, old);
   }
 
-  /** `oldBytes` become free when the file is written. */
-  async #refuseWithoutRoom(path: string, { attrs }: Source, oldBytes = 0): Promise<void> {
-    const room = await this.#parts.destination.client.getFreeBytes(path);
-    if (room !== undefined && attrs.size > oldBytes + room) {
+  /** An old file that is written in place gives its own room to the new one. */
+  async #refuseWithoutRoom(path: string, { attrs }: Source, old?: FileAttributes): Promise<void> {
+    const room = await this.#parts.destination.client.getFreeBytes(old ? path : posix.dirname(path));
+    if (room !== undefined && attrs.size > (old?.size ?? 0) + room) {
       throw new Error("There is not enough room for the file");
     }
   }
