@@ -240,8 +240,13 @@ test("a user edits remote files in local applications", async (t) => {
     const copy = await openAndSave("kept");
     killServiceHosts();
     await answer("Connection error", "Dismiss");
-    // Choosing the lost host again asks nothing.
-    await right.choose("relayed");
+    // Only another host than the lost one would cost the edit.
+    await right.button("relayed").click();
+    const chooser = right.root.getByRole("region", { name: "Select Host" });
+    await chooser.getByText("direct", { exact: true }).dblclick();
+    await page.getByText("There is currently 1 file being edited on relayed.").waitFor();
+    await page.keyboard.press("Escape");
+    await chooser.getByText("relayed", { exact: true }).dblclick();
     await right.untilIdle();
     await right.button("UPLOAD").click();
     await untilNothingIsChanged();
