@@ -77,6 +77,8 @@ test("the keys that every desktop program has", async (t) => {
       await page.waitForFunction(() => document.activeElement?.closest("[role=presentation]"));
       await page.keyboard.press("Escape");
       assert.deepEqual(await answer, { error: "UserCancelDialogueError" });
+      // The answer can come before the dialog has gone, which would take the next Escape.
+      await page.getByRole("dialog").waitFor({ state: "detached" });
     }
   });
 
