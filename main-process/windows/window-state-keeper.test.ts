@@ -21,6 +21,9 @@ test("the first window is maximised again if the last one was, and can go back t
   window.emit("moved", { bounds: { x: 0, y: 0, width: 1600, height: 1000 }, state: "maximized" });
   assert.deepEqual(keeper.savedBounds, { ...bounds, isMaximized: true });
   assert.deepEqual([open(true).states, open(false).states], [["maximized"], []]);
+  // Maximised on a second screen, right of the first.
+  window.emit("moved", { bounds: { x: 1600, y: 0, width: 1200, height: 900 }, state: "maximized" });
+  assert.deepEqual(keeper.savedBounds, { ...bounds, x: 1600, y: 0, isMaximized: true });
   window.emit("moved", { bounds, state: "normal" });
   assert.deepEqual(open(true).states, []);
 });

@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Bounds } from "#native/desktop-shell/browser/browser-page.ts";
+import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { minimumPrimarySize } from "./primary-window-options.ts";
 
@@ -35,8 +35,9 @@ export class WindowStateKeeper {
     let saved = this.savedBounds;
     if (isFirst && saved.isMaximized) void window.setState("maximized");
     window.on("moved", ({ bounds, state }) => {
-      if (state !== "normal" && state !== "maximized") return;
-      saved = state === "normal" ? bounds : { ...saved, isMaximized: true };
+      if (state === "normal") saved = bounds;
+      else if (state === "maximized") saved = { ...saved, ...cornerOn(bounds, saved), isMaximized: true };
+      else return;
       this.#save(saved);
     });
   }
@@ -46,4 +47,14 @@ export class WindowStateKeeper {
     writeFileSync(unfinished, JSON.stringify(bounds));
     renameSync(unfinished, this.#file);
   }
+}
+
+/**
+ * The browser does not report a move by itself, so a window that is moved to another screen and then maximised still
+ * has a position on the old one. It must open on the screen that it fills.
+ */
+function cornerOn(screen: Area, { x = screen.x, y = screen.y }: Bounds): Pick<Area, "x" | "y"> {
+  const isOnScreen =
+    x >= screen.x && x < screen.x + screen.width && y >= screen.y && y < screen.y + screen.height;
+  return isOnScreen ? { x, y } : { x: screen.x, y: screen.y };
 }
