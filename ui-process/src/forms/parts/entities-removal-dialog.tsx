@@ -94,6 +94,8 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
   const what = [count(groups.length, "a group", "groups"), count(hosts.length, "a host", "hosts")];
   const theseGroups = formatEntitiesCounts([count(groups.length, "this group", "these groups")]);
   const theseHosts = formatEntitiesCounts([count(hosts.length, "this host", "these hosts")]);
+  const theyLose =
+    hostsBehind.length === 1 ? "1 host stays, but loses" : `${hostsBehind.length} hosts stay, but lose`;
   return (
     <ConfirmDialog
       title={`Remove ${formatEntitiesCounts(what)}`}
@@ -109,7 +111,7 @@ function Removal({ onOk, onClose, ...given }: RemovalProps) {
         <RemovalRows records={hosts} presenter={HostPresenter} />
         {theseRules && <p>And {theseRules}:</p>}
         <RemovalRows records={rules} presenter={PortForwardingRulePresenter} />
-        {hostsBehind.length > 0 && <p>Hosts that lose a jump host:</p>}
+        {hostsBehind.length > 0 && <p>{theyLose} a jump host:</p>}
         <RemovalRows records={hostsBehind} presenter={HostPresenter} />
       </RemovalContent>
     </ConfirmDialog>
