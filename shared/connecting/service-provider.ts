@@ -94,7 +94,10 @@ export interface PortForwarding {
   /** Where to connect to; unused by dynamic forwarding. */
   host?: string | null;
   hostPort?: number | null;
-  /** The forwarding leads to another host, whose sessions wait for a line that has died to come back. */
+  /**
+   * The forwarding leads through a jump host to another one. No keepalive may end it, since the sessions there wait for a
+   * dead line to come back.
+   */
   isWay?: boolean;
 }
 

@@ -366,7 +366,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
       // After a reset, this device may hold the only copy.
       this.synchronization.abort();
       const settings = this.settings.getSettings();
-      // The time of these settings is the former account's, maybe by another service's clock. Those of the new one win.
+      // Their time comes from the former account, perhaps by another service's clock. Without it, the new account's settings win.
       if (settings) await this.settings.setSettings({ ...settings, updated_at: undefined });
       if (settings?.synchronize_key === false) await this.#keepKeysHere(answer.bulk_account);
       LocalStorage.removeItem("last_sync_version");
@@ -391,7 +391,7 @@ export class ApiFacade extends EventEmitter<FacadeEvents> {
     const canDiffer = accountFeatureToggles(profile).encryption_schema === "v5";
     // The service keeps its records to itself while a team waits for the user's second factor.
     const records = canDiffer ? await attemptAsync(() => this.api.getDataSync({})) : undefined;
-    // Other devices of the user, which sync their keys already, go on doing so.
+    // If other devices of the user already sync their keys, only this one stops.
     if (records && (!records.ok || hasPersonalKeys(records.value))) await this.settings.setKeysHeldBack(true);
     else await this.api.updateSettings({ ...settings, synchronize_key: false });
   }

@@ -171,7 +171,7 @@ export class SyncApiService {
     return found.size > 0 ? found : undefined;
   }
 
-  /** For changes that even the complete answer has left as they were. Until then they outlast a restart. */
+  /** Drops changes that no push can carry. Call this only after a complete answer, which did not replace them, is saved. */
   giveUp(changes: SentRecords): void {
     for (const [name, rows] of changes) {
       this.#store.collections[name].modifySome(

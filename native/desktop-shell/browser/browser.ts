@@ -84,7 +84,7 @@ export class Browser extends EventEmitter<{
   strangeWindow: [targetId: string];
   /** A frame within one of our pages has opened this address in such a window. */
   frameLinkOpened: [url: string];
-  /** A website leads to this address, even if the browser cannot open it. Our own pages do not tell. */
+  /** A website wants to go to this address, which the browser may be unable to open. Our own pages do not report this. */
   navigationRequested: [targetId: string, url: string];
 }> {
   /** The window with which it started. */

@@ -41,7 +41,7 @@ interface BackgroundTask {
   drop: () => void;
 }
 
-/** Whoever needs a shell's integration gives it up when its set-up reports nothing for this long. */
+/** How long to wait for a shell's integration to be set up. After that, the shell is used without it. */
 const LONGEST_SET_UP_MS = 10_000;
 const CTRL_C = "\x03";
 /** The next session would get these as if they were typed, in a password, too. */

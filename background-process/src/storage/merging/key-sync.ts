@@ -57,7 +57,7 @@ export function bringsLoginBack(
 ): boolean {
   if (!syncKeysAndIdentities || vaultKeyOf(record) !== null || !lacksLogin(record, row, collection))
     return false;
-  // The proxy's sender may have taken the login off since, or chosen another one.
+  // Whoever has sent the proxy may have taken its login off since, or chosen another one.
   const chosenAt = openEditTimes(record, editedAt).times?.identity ?? 0;
   if (chosenAt >= timeOfChange(editTimesOf(row), "identity") + SAME_CHANGE_MS) return false;
   // A login that was deleted has given way to another, which this device does not know yet and must not take away.

@@ -81,7 +81,10 @@ function fieldsToKeep(merge: Merge): Partial<StoredRow> {
   return { ...kept, ...relationsToKeep(merge, vault, hasOurVault) };
 }
 
-/** The relations of our edit that are to be laid over their record. What exists only for that goes along to its vault. */
+/**
+ * The relations of our edit that stay when it is merged into their record. Records that exist only for this one, such as its
+ * login, move along into its vault.
+ */
 function relationsToKeep(
   merge: Merge,
   vault: Partial<VaultConfig>,

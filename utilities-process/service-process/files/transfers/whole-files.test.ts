@@ -204,7 +204,7 @@ test(
     }
     const { atime, mtime } = statSync(sourcePath);
     utimesSync(user.path("linked"), atime, mtime);
-    // This file is not of the same second as a source.
+    // This file's time differs from that of every source.
     utimesSync(user.path("foreign"), 0, 0);
     assert.deepEqual(await refused(), ["linked"]);
   },
