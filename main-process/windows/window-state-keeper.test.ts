@@ -11,18 +11,20 @@ test("the first window is maximised again if the last one was, and can go back t
   const open = (isFirst: boolean) => {
     const states: WindowState[] = [];
     const setState = async (state: WindowState) => void states.push(state);
-    const window = Object.assign(new EventEmitter(), { states, setState });
+    const workArea = { x: 0, y: 0, width: 1600, height: 1000 };
+    const window = Object.assign(new EventEmitter(), { states, setState, workArea });
     keeper.manage(window as unknown as ShellWindow, isFirst);
     return window;
   };
   const bounds = { x: 60, y: 40, width: 900, height: 640 };
   const window = open(true);
   window.emit("moved", { bounds, state: "normal" });
-  window.emit("moved", { bounds: { x: 0, y: 0, width: 1600, height: 1000 }, state: "maximized" });
+  window.emit("moved", { bounds: window.workArea, state: "maximized" });
   assert.deepEqual(keeper.savedBounds, { ...bounds, isMaximized: true });
   assert.deepEqual([open(true).states, open(false).states], [["maximized"], []]);
-  // Maximised on a second screen, right of the first.
-  window.emit("moved", { bounds: { x: 1600, y: 0, width: 1200, height: 900 }, state: "maximized" });
+  // Moved to a second screen, right of the first, and maximised there.
+  window.workArea.x = 1600;
+  window.emit("moved", { bounds: window.workArea, state: "maximized" });
   assert.deepEqual(keeper.savedBounds, { ...bounds, x: 1600, y: 0, isMaximized: true });
   window.emit("moved", { bounds, state: "normal" });
   assert.deepEqual(open(true).states, []);

@@ -36,7 +36,8 @@ export class WindowStateKeeper {
     if (isFirst && saved.isMaximized) void window.setState("maximized");
     window.on("moved", ({ bounds, state }) => {
       if (state === "normal") saved = bounds;
-      else if (state === "maximized") saved = { ...saved, ...cornerOn(bounds, saved), isMaximized: true };
+      else if (state === "maximized")
+        saved = { ...saved, ...cornerOn(window.workArea!, saved), isMaximized: true };
       else return;
       this.#save(saved);
     });
@@ -50,8 +51,8 @@ export class WindowStateKeeper {
 }
 
 /**
- * The browser does not report a move by itself, so a window that is moved to another screen and then maximised still
- * has a position on the old one. It must open on the screen that it fills.
+ * Where a maximised window opens, which decides on which screen that is. The browser does not report a move by itself, so
+ * a window that was moved to another screen and maximised there is still saved with its position on the old one.
  */
 function cornerOn(screen: Area, { x = screen.x, y = screen.y }: Bounds): Pick<Area, "x" | "y"> {
   const isOnScreen =
