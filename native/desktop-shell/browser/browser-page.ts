@@ -83,8 +83,11 @@ export class BrowserPage {
   }
 
   async setState(windowState: WindowState): Promise<void> {
-    // The browser can only switch between minimised, maximised and full screen through the normal state.
-    if (windowState !== "normal") await this.#change({ windowState: "normal" });
+    const { state } = await this.getPlace();
+    // The browser refuses to go on from these two directly. A maximised window must not become normal in between, or it
+    // would be small when it comes back.
+    const isLeftFirst = state === "minimized" || state === "fullscreen";
+    if (isLeftFirst && windowState !== "normal") await this.#change({ windowState: "normal" });
     await this.#change({ windowState });
   }
 
