@@ -19,13 +19,11 @@ test("the first window is maximised again if the last one was, and can go back t
   const bounds = { x: 60, y: 40, width: 900, height: 640 };
   const window = open(true);
   window.emit("moved", { bounds, state: "normal" });
-  window.emit("moved", { bounds: window.workArea, state: "maximized" });
-  assert.deepEqual(keeper.savedBounds, { ...bounds, isMaximized: true });
-  assert.deepEqual([open(true).states, open(false).states], [["maximized"], []]);
   // Moved to a second screen, right of the first, and maximised there.
   window.workArea.x = 1600;
   window.emit("moved", { bounds: window.workArea, state: "maximized" });
   assert.deepEqual(keeper.savedBounds, { ...bounds, x: 1600, y: 0, isMaximized: true });
+  assert.deepEqual([open(true).states, open(false).states], [["maximized"], []]);
   window.emit("moved", { bounds, state: "normal" });
   assert.deepEqual(open(true).states, []);
 });

@@ -1,10 +1,10 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Area, Bounds } from "#native/desktop-shell/browser/browser-page.ts";
+import type { Bounds } from "#native/desktop-shell/browser/browser-page.ts";
 import type { ShellWindow } from "#native/desktop-shell/shell-window.ts";
 import { minimumPrimarySize } from "./primary-window-options.ts";
 
-/** A maximised window's bounds are those to which it can go back. */
+/** A maximised window has the size to which it can go back, and the corner of its screen. */
 type SavedBounds = Bounds & { isMaximized?: boolean };
 
 const defaultSize: Bounds = { width: 1280, height: 800 };
@@ -35,10 +35,10 @@ export class WindowStateKeeper {
     let saved = this.savedBounds;
     if (isFirst && saved.isMaximized) void window.setState("maximized");
     window.on("moved", ({ bounds, state }) => {
-      if (state === "normal") saved = bounds;
-      else if (state === "maximized")
-        saved = { ...saved, ...cornerOn(window.workArea!, saved), isMaximized: true };
-      else return;
+      if (state !== "normal" && state !== "maximized") return;
+      // A maximised window must open again on the screen that it fills. Its last position may be on another one.
+      const { x, y } = window.workArea ?? bounds;
+      saved = state === "normal" ? bounds : { ...saved, x, y, isMaximized: true };
       this.#save(saved);
     });
   }
@@ -48,14 +48,4 @@ export class WindowStateKeeper {
     writeFileSync(unfinished, JSON.stringify(bounds));
     renameSync(unfinished, this.#file);
   }
-}
-
-/**
- * Where a maximised window opens, which decides on which screen that is. The browser does not report a move by itself, so
- * a window that was moved to another screen and maximised there is still saved with its position on the old one.
- */
-function cornerOn(screen: Area, { x = screen.x, y = screen.y }: Bounds): Pick<Area, "x" | "y"> {
-  const isOnScreen =
-    x >= screen.x && x < screen.x + screen.width && y >= screen.y && y < screen.y + screen.height;
-  return isOnScreen ? { x, y } : { x: screen.x, y: screen.y };
 }
