@@ -47,18 +47,19 @@ export function generateTitleOfTab(
   connection: Named,
   title?: string | null,
   existingTitles: readonly string[] = [],
+  hostLabels: readonly (string | null)[] = [],
 ): string {
   const { protocol, displayLabel, connectedAt, host } = connection;
   if (protocol === "session-log") {
     return `Log: ${displayLabel}, ${describeTime(connectedAt ?? Date.now())}`;
   }
-  if (!title && host.label) {
-    // A counter in the host's own label tells it from another host, so it stays.
-    let unique = host.label;
-    for (let count = 1; existingTitles.includes(unique); count++) unique = `${host.label} (${count})`;
-    return unique;
-  }
-  return getUniqueTitle(title || host.address || displayLabel, existingTitles);
+  if (title || !host.label) return getUniqueTitle(title || host.address || displayLabel, existingTitles);
+  // The copy of a host "web" is called "web (1)", and no tab may carry the label of another host.
+  if (!existingTitles.includes(host.label)) return host.label;
+  const taken = new Set([...existingTitles, ...hostLabels]);
+  let count = 1;
+  while (taken.has(`${host.label} (${count})`)) count++;
+  return `${host.label} (${count})`;
 }
 
 /** Makes its formats only now, since the first one takes a process 20 ms, which every start would wait for. */

@@ -3,7 +3,7 @@ import { type ActionMeta, createAction } from "../actions/create-action.ts";
 import { windowDestroyed } from "../actions/windows.ts";
 import { logger } from "../logger/logger.ts";
 import { isNewTab, isTabWithTerminal, isTerminalTab, type NewTab, type TabRecord } from "./tab-record.ts";
-import { getUniqueTitle } from "./tab-titles.ts";
+import { UniqueTitles } from "./tab-titles.ts";
 import type { TerminalRecord } from "./terminal-record.ts";
 import { keepTerminal } from "./terminals.ts";
 import { initialTerminalsState, type TerminalsState } from "./terminals-state.ts";
@@ -77,7 +77,7 @@ export const tabs = createReducer(initialTerminalsState, (builder) => {
       const terminal = state.all[terminalId];
       if (!terminal) return logger.info("Terminal was not found");
       const titles = state.tabs.map(({ title }) => title);
-      const tab = createTerminalTab(newTabId, getUniqueTitle(terminal.title, titles), terminal);
+      const tab = createTerminalTab(newTabId, new UniqueTitles(titles).keep(terminal.title), terminal);
       insertIntoWindow(state.tabs, tab, newTabIndex);
     })
     .addCase(updateTab, (state, { payload: { tab } }) => {

@@ -62,11 +62,13 @@ test("duplicate titles are numbered, and replays show their time", (t) => {
     ["a", ["a", "a (2)"], "a (3)"],
   ];
   for (const [title, existing, unique] of titles) assert.equal(getUniqueTitle(title, existing), unique);
-  // A counter in a host's own label stays.
+  // No tab carries the label of another host.
   const opened: string[] = [];
-  for (const label of ["web (1)", "web", "web (1)"])
-    opened.push(generateTitleOfTab(new Connection({ protocol: "ssh", host: { label } }), null, opened));
-  assert.deepEqual(opened, ["web (1)", "web", "web (1) (1)"]);
+  for (const label of ["web", "web", "web (1)", "web (1)"]) {
+    const connection = new Connection({ protocol: "ssh", host: { label } });
+    opened.push(generateTitleOfTab(connection, null, opened, ["web", "web (1)"]));
+  }
+  assert.deepEqual(opened, ["web", "web (2)", "web (1)", "web (1) (1)"]);
 
   const connectedAt = new Date(2024, 0, 5, 0, 7, 9).getTime();
   const replay = { protocol: "session-log", displayLabel: "web", host: new Host(), connectedAt } as const;

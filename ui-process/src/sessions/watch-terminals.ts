@@ -65,8 +65,9 @@ function* handleOpenTerminalConnection(
   const titles = selectTabs(state, windowId())
     .filter(isTabWithTerminal)
     .map((tab) => tab.title);
+  const hostLabels = state.entities.hosts.map(({ label }) => label);
   // Tabs that are opened in quick succession are not in the state yet, and must not all get the same number.
-  const title = generateTitleOfTab(connection, given, [...titles, ...titlesOnTheirWay]);
+  const title = generateTitleOfTab(connection, given, [...titles, ...titlesOnTheirWay], hostLabels);
   titlesOnTheirWay.add(title);
   const id = crypto.randomUUID();
   if (isExpected !== false) earlyTyping.expect(id);
