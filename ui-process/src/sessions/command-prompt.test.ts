@@ -27,13 +27,13 @@ test("a prompt is told from questions, pagers and what programs print", async ()
     ["web1% ", true],
     ["switch#", true],
     ["[root@esxi:~] ", true],
-    ["Enter an option: ", true],
     [`➜  notes ${ASK_FOR_MARKS}`, true],
     ["", false],
     ["Welcome to web >>>\r\n", false],
     ["web login: ", false],
     ["Press any key", false],
     ["Go on? [Y/n] ", false],
+    ["Enter an option: ", false],
     ["notes 9%", false],
   ];
   await Promise.all(
@@ -44,19 +44,6 @@ test("a prompt is told from questions, pagers and what programs print", async ()
       assert.equal(prompt.isShown, isPrompt, shown);
     }),
   );
-});
-
-test("only what greets the user in place of a shell is taken for a menu", async () => {
-  const { prompt, print } = openTerminal();
-  await print(`${ASK_FOR_MARKS}$ `);
-  prompt.takeInput("fdisk\r");
-  await print("\r\n\x1b[?2004lYour choice: ");
-  await aMoment();
-  assert.equal(prompt.isShown, false);
-  prompt.reset();
-  await print("\r\nYour choice: ");
-  await aMoment();
-  assert.equal(prompt.isShown, true);
 });
 
 test("a prompt is free once the line that the user has begun there is entered, and the next one has come", async () => {

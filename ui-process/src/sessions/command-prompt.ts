@@ -12,8 +12,6 @@ const REST_MS = 500;
 const endOfText = /(?:[\p{Script=Latin}\d.:?!)\]-]|(?:^|\s)[\d.]+%)$/u;
 /** ESXi's prompt ends like a text. */
 const bracketedPrompt = /^\[[^\s@]+@[^\]]+\]$/;
-/** What some firewalls and gateways show in place of a shell, as in "Enter an option:". */
-const menu = /\b(?:choice|option|selection)\b.*:$/i;
 /** Enter, or another key that leaves an empty line: Ctrl+C, Ctrl+D and Ctrl+U. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
 const endOfLine = /[\r\x03\x04\x15]$/;
@@ -23,8 +21,6 @@ export class CommandPrompt {
   /** A prompt has come, and the user has begun no line there. */
   readonly onFree = new Subject<void>();
   #isShown = false;
-  /** Also before the last line was entered, in this session. */
-  #wasShown = false;
   #isAsking = false;
   #isLineBegun = false;
   /** The screen on which the user has last typed. */
@@ -84,10 +80,9 @@ export class CommandPrompt {
     if (keys.endsWith("\r")) this.#forget();
   }
 
-  /** Call this when a session begins or has ended. */
+  /** Call this when a session begins, since the prompt of the former one may still be on the screen. */
   reset(): void {
     this.#isLineBegun = false;
-    this.#wasShown = false;
     this.#forget();
   }
 
@@ -110,20 +105,13 @@ export class CommandPrompt {
       const { active } = terminal.buffer;
       const row = active.getLine(active.baseY + active.cursorY);
       const line = row?.translateToString(false, 0, active.cursorX).trimEnd() ?? "";
-      if (line !== "" && (!endOfText.test(line) || bracketedPrompt.test(line) || this.#isAtMenu(line)))
-        this.#show();
+      if (line !== "" && (!endOfText.test(line) || bracketedPrompt.test(line))) this.#show();
       else this.#isAsking = line !== "" || active.type === "alternate";
     }, REST_MS);
   }
 
-  /** Later, such a question is one of a program that the user has started. */
-  #isAtMenu(line: string): boolean {
-    return !this.#wasShown && menu.test(line);
-  }
-
   #show(): void {
     this.#isShown = true;
-    this.#wasShown = true;
     if (!this.#isLineBegun) this.onFree.emit();
   }
 }

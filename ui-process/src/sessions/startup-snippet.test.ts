@@ -39,6 +39,24 @@ test("a startup snippet is no answer to a device that asks for another login aft
   await untilEqual(() => entered, ["ada", "show version", "bob", "show version"]);
 });
 
+test("a startup snippet chooses from the menu that a firewall shows in place of a shell", async (t) => {
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["Enter an option:"],
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await trustServer(page, device);
+  const snippet = new Snippet({ label: "Shell", script: "8" });
+  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+  await openHosts(
+    page,
+    await saveHostAt(page, "firewall", device.port, { username: "admin" }, { startup_snippet }),
+  );
+  await untilEqual(() => entered, ["8"]);
+});
+
 test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {
   const lines: DeviceLine[] = [];
   const entered: string[] = [];

@@ -17,6 +17,8 @@ import { snippetExecuted } from "./snippet-analytics.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
+/** A number is no command. It chooses from the menu that some firewalls show in place of a shell. */
+const menuChoice = /^\d+(?:\n|$)/;
 
 /** Terminals that have run the command with which they were opened. A reconnect does not repeat it. */
 const hasRunOnce = new WeakSet<TerminalMediator>();
@@ -41,8 +43,8 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
     yield* call(() => mediator.untilSetUp());
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  // The first prompt may get what the user has typed before it.
-  while (!mediator.prompt.isFree) yield* call(() => mediator.prompt.untilFree());
+  // The first prompt may get what the user has typed before it. A menu shows no prompt, but reads what has come before it.
+  while (!menuChoice.test(script) && !mediator.prompt.isFree) yield* call(() => mediator.prompt.untilFree());
   // The next session of the terminal runs the snippet itself.
   if (mediator.currentConnection !== session) return;
   if (isForContext) hasRunOnce.add(mediator);

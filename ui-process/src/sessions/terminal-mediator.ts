@@ -253,7 +253,6 @@ export class TerminalMediator {
     this.#shell = shell;
     this.#sessionInfo = information;
     this.#abortPendingConnection = undefined;
-    // The prompt of the former session may still be on the screen.
     this.prompt.reset();
     this.multiplayerShellBridge.setShell(shell);
     const { protocol, id, analyticsHelper } = this.#connection!;
@@ -315,7 +314,6 @@ export class TerminalMediator {
     this.#connection = undefined;
     this.heldTyping.drop();
     this.#isRecorded = false;
-    this.prompt.reset();
     this.linesForNextShell.drop();
     this.multiplayerShellBridge.stopMultiplayer();
     this.#abortPendingConnection = undefined;

@@ -56,9 +56,14 @@ export class ShellIntegrationBridgeAddon implements ITerminalAddon {
     return this.#reportSecret;
   }
 
-  /** From now on, only reports with this secret count. Any other may be a text that the shell's programs have printed. */
+  /**
+   * Call this when a session begins. From then on, only reports with this secret count. Any other may be a text that the
+   * shell's programs have printed.
+   */
   expectReports(secret: string): void {
     this.#reportSecret = secret;
+    // The prompt of the former session takes no more input.
+    this.#interpreter.endInput();
     this.#endReplay();
     this.#replayInterpreter = undefined;
   }

@@ -108,7 +108,13 @@ export class ShellIntegrationInterpreter {
 
   /** Call this with what is sent to the shell past the emulator. */
   takeInput(data: string): void {
-    if (!this.#isNormalScreen || this.#endsLine(data)) this.#endInput();
+    if (!this.#isNormalScreen || this.#endsLine(data)) this.endInput();
+  }
+
+  /** The line is entered or given up, or its shell is gone. */
+  endInput(): void {
+    this.#isEditing = false;
+    this.onUserInput.emit("");
   }
 
   /** Whether the shell no longer edits the line after these keys. */
@@ -197,11 +203,6 @@ export class ShellIntegrationInterpreter {
     this.#start = this.#placeAt(this.#cursor.y, 0);
     this.#end = this.#placeAt(this.#cursor.y, x);
     this.#tellPrompt();
-  }
-
-  #endInput(): void {
-    this.#isEditing = false;
-    this.onUserInput.emit("");
   }
 
   #measurePrompt(): DOMRect | undefined {
