@@ -51,8 +51,8 @@ export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "
     const state: RootState = yield* select();
     // A terminal that never connected is not retried: the user reads why and decides.
     if (!autoreconnectSelector(state) || !controllerMap.get(id)?.wasEstablished) return;
-    // Wait for the state, because the notice closes itself while the queue is empty. The queue may still have the terminal,
-    // and lose it in a moment: after "Reconnect", the removal is on its way.
+    // Even if the terminal is still queued: after "Reconnect", its removal may be on the way. Wait for the state, because the
+    // notice closes itself while the queue is empty.
     yield* putAccepted(addTerminalToReconnectQueue({ id, windowId: windowId() }));
     if (!countdown?.isRunning()) countdown = yield* fork(countDown);
   });
@@ -68,7 +68,8 @@ export function* watchReconnectQueue({ controllerMap }: Pick<WindowSingletons, "
     const { reconnect }: RootState = yield* select();
     if (reconnect.terminalReconnectQueue.length === 0 && reconnect.timer > 0)
       yield* put(resetReconnectTimer());
-    // The notice closes itself, but its word of that may only come once a terminal is queued again, and take that along.
+    // The closing notice also ends the countdown, but may do so only after a terminal was queued again, which would then be
+    // removed as well.
     const waiting = yield* select(selectReconnectableTerminals, windowId());
     if (countdown && waiting.length === 0) yield* cancel(countdown);
   });
