@@ -14,6 +14,7 @@ function openTerminal() {
   const flowControl = new WriteQueue(terminal);
   return {
     prompt: new CommandPrompt({ terminal, flowControl, shellIntegrationBridgeAddon }),
+    shell: shellIntegrationBridgeAddon,
     print: (text: string) => flowControl.write(text),
   };
 }
@@ -62,6 +63,15 @@ test("a prompt is free once the line that the user has begun there is entered, a
   assert.equal(isFree, false);
   await print(`\r\n\x1b[?2004lnotes\r\n${ASK_FOR_MARKS}$ `);
   assert.equal(isFree, true);
+});
+
+test("the prompt that a lost session has reported is none of the next one", async () => {
+  const { shell, print } = openTerminal();
+  const report = (name: string) => `\x1b]4545;${shell.reportSecret};${name}\x07`;
+  await print(`${report("ShellPromptBegins")}$ ${report("ShellPromptEnds")}`);
+  assert.equal(shell.isAtPrompt, true);
+  shell.expectReports("another secret");
+  assert.equal(shell.isAtPrompt, false);
 });
 
 test("what has ended a pager is not taken for a begun line", async () => {
