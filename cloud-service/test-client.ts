@@ -15,7 +15,7 @@ export type TestUser = Awaited<ReturnType<typeof signUp>>;
 let userCount = 0;
 
 /** A new account with a session, spoken to through the program's own client. */
-export async function signUp(service: CloudService, email = `user${++userCount}@example.com`) {
+export async function signUp(service: { address: string }, email = `user${++userCount}@example.com`) {
   const { api, gateway } = connectToCloud(service);
   await gateway.signUp({ email, password });
   const logIn = (device: string, authy_token?: string) =>

@@ -20,7 +20,6 @@ import { type Place, type Reach, samePlace } from "./reach.ts";
 const setNames = Object.values(SyncSetName);
 const LIST_RELATION = "hosts_chain";
 const relationNames = Object.values(setRelations).flatMap((relations) => Object.keys(relations));
-const none: ReadonlySet<unknown> = new Set();
 
 interface StoredRecord extends Place {
   id: number;
@@ -324,7 +323,7 @@ export class RecordPush {
       // A new target has the same maker, and may not be written yet.
       const target = named && findRecord(this.#database, named.id);
       if (!target || samePlace(target, place) || this.#sender.reach.canEdit(target)) continue;
-      const isKept = stored && samePlace(stored, place) && this.#storedTargets(id, relation).has(target.id);
+      const isKept = stored && samePlace(stored, place) && this.#hasNamed(id, relation, target.id);
       if (!isKept) relations[relation] = null;
     }
   }
@@ -338,7 +337,7 @@ export class RecordPush {
       resolved[relation] = null;
       if (!value) continue;
       if (Array.isArray(value) !== (relation === LIST_RELATION)) return undefined;
-      const isKept = (id: number) => this.#storedTargets(recordId, relation).has(id);
+      const isKept = (id: number) => this.#hasNamed(recordId, relation, id);
       const ids = [value].flat().map((reference) => this.#resolve(into, reference, isKept));
       const targets = ids.flatMap((id) => (id ? { id } : []));
       if (targets.length < ids.length) return undefined;
@@ -348,11 +347,11 @@ export class RecordPush {
     return resolved;
   }
 
-  /** What the record has named before this push. */
-  #storedTargets(recordId: number, relation: string): ReadonlySet<unknown> {
+  /** Whether the record has named the target before this push. */
+  #hasNamed(recordId: number, relation: string, targetId: number): boolean {
     const targets = this.#targetsBefore.get(recordId) ?? targetsIn(readBody(this.#database, recordId));
     this.#targetsBefore.set(recordId, targets);
-    return targets[relation] ?? none;
+    return targets[relation]?.has(targetId) ?? false;
   }
 
   #resolve(set: SyncSetName, reference: unknown, isKept: (id: number) => boolean): number | undefined {
@@ -399,7 +398,7 @@ export class RecordPush {
         const isCutOff =
           target && homeRelations[set]?.includes(relation) && !this.#isAhead(target, updated_at);
         const isHidden = target && !isCutOff && this.#isHidden(target);
-        return (isHidden || this.#waiting.has(id)) && !this.#storedTargets(recordId, relation).has(id);
+        return (isHidden || this.#waiting.has(id)) && !this.#hasNamed(recordId, relation, id);
       }),
     );
   }

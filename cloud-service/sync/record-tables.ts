@@ -1,6 +1,7 @@
 /**
  * A record lies with an account or in a vault. A deleted one keeps its row, without a body. `made_as` is the mark of
- * the edit that has created it, `edited_as` that of the last one.
+ * the edit that has created it, `edited_as` that of the last one. The body stands last, as SQLite reads through it to get
+ * at what stands behind it.
  */
 export const recordTables = `
   CREATE TABLE IF NOT EXISTS records (
@@ -10,9 +11,9 @@ export const recordTables = `
     vault_id INTEGER REFERENCES vaults ON DELETE CASCADE,
     changed_at INTEGER NOT NULL,
     moved_at INTEGER,
-    body TEXT,
     made_as TEXT,
-    edited_as TEXT
+    edited_as TEXT,
+    body TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS records_of_account ON records (account_id, changed_at) WHERE account_id IS NOT NULL;
   CREATE INDEX IF NOT EXISTS records_by_mark_and_set ON records (made_as, set_name) WHERE made_as IS NOT NULL;
