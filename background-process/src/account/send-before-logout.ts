@@ -15,7 +15,7 @@ import { type SyncFailure, sequentialSync, sync } from "#shared/state/sync.ts";
 import { userSelector } from "#shared/state/user.ts";
 import type { StoredRow } from "../storage/collections/sync-model.ts";
 import { findHolders } from "../storage/relations/holders.ts";
-import type { SyncedCollectionName } from "../storage/schema/collections.ts";
+import type { SyncedCollectionName } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 import type { ApiFacade } from "./api-facade.ts";
 import { getDeviceToken } from "./device-info.ts";

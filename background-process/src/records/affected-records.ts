@@ -6,7 +6,7 @@ import {
   collectionNames,
   relationsInto,
   relationsOf,
-} from "../storage/schema/collections.ts";
+} from "../storage/schema/collection-definitions.ts";
 
 type Relations = Partial<Record<CollectionName, readonly string[]>>;
 

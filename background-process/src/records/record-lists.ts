@@ -24,7 +24,7 @@ import {
 } from "#shared/state/entities.ts";
 import type { StoredRow, SyncModel } from "../storage/collections/sync-model.ts";
 import { RecordReader } from "../storage/record-reader.ts";
-import { type CollectionName, collectionNames } from "../storage/schema/collections.ts";
+import { type CollectionName, collectionNames } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 import { findAffectedRecords } from "./affected-records.ts";
 

@@ -2,7 +2,7 @@ import { KnownHost } from "#shared/records/known-host.ts";
 import type { Transferable, TransferKind } from "#shared/vaults/transfer.ts";
 import type { StoredRow } from "../storage/collections/sync-model.ts";
 import type { Reference } from "../storage/relations/reference.ts";
-import type { SyncedCollectionName } from "../storage/schema/collections.ts";
+import type { SyncedCollectionName } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 
 const kinds: {

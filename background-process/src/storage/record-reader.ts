@@ -24,7 +24,7 @@ import { newest, oldest } from "./relations/newest.ts";
 import { type Reference, referencesIn } from "./relations/reference.ts";
 import { findTarget, findUsers } from "./relations/relations-in-force.ts";
 import { findStatements } from "./relations/statements.ts";
-import type { CollectionName } from "./schema/collections.ts";
+import type { CollectionName } from "./schema/collection-definitions.ts";
 
 /** When hosts and rules were last used, which the connection history knows. */
 export interface InteractionDates {

@@ -19,7 +19,7 @@ import { RecordWriter } from "./record-writer.ts";
 import type { Reference } from "./relations/reference.ts";
 import { findUsers } from "./relations/relations-in-force.ts";
 import { Repositories } from "./repositories/repositories.ts";
-import type { CollectionName } from "./schema/collections.ts";
+import type { CollectionName } from "./schema/collection-definitions.ts";
 
 /**
  * The records of the user's vaults, each with its related records. Reads are synchronous, from memory. Every change

@@ -25,7 +25,7 @@ import { findTarget, findUsers } from "./relations/relations-in-force.ts";
 import { findStatements } from "./relations/statements.ts";
 import type { ConfigIdentitiesRepository } from "./repositories/config-identities-repository.ts";
 import type { Repositories } from "./repositories/repositories.ts";
-import { type CollectionName, relationsInto } from "./schema/collections.ts";
+import { type CollectionName, relationsInto } from "./schema/collection-definitions.ts";
 
 type Mode = CredentialsMode | null;
 

@@ -19,7 +19,7 @@ import { SshKey } from "#shared/records/ssh-key.ts";
 import { LocalCryptoSystem } from "../encryption/local-crypto-system.ts";
 import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { referencesIn } from "./relations/reference.ts";
-import { relationsOf } from "./schema/collections.ts";
+import { relationsOf } from "./schema/collection-definitions.ts";
 import { Store } from "./store.ts";
 import type { MakeImporter } from "./store-parts.ts";
 import { openStore, type StoreFolder, storeFolder, TEAM_VAULT } from "./test-device.ts";

@@ -25,7 +25,7 @@ import { releaseFromOtherVaults } from "./merging/save-answer.ts";
 import { renewMarks, startAnew } from "./merging/send-again.ts";
 import { RecordStore } from "./record-store.ts";
 import { repairCollections } from "./relations/repair.ts";
-import { syncedCollectionNames } from "./schema/collections.ts";
+import { syncedCollectionNames } from "./schema/collection-definitions.ts";
 import { migrateToCredentialsMode } from "./schema/credentials-mode-migration.ts";
 import { migrateCollections } from "./schema/migrations.ts";
 import {

@@ -17,7 +17,7 @@ import { SessionLogCleaner } from "../history/session-log-cleaner.ts";
 import { EntitiesImporter } from "../import/entities-importer.ts";
 import { type SentRecords, SyncApiService } from "../sync/sync-api-service.ts";
 import type { SyncOptions } from "../sync/sync-options.ts";
-import { syncedCollectionNames } from "./schema/collections.ts";
+import { syncedCollectionNames } from "./schema/collection-definitions.ts";
 import { Store } from "./store.ts";
 import type { MakeImporter } from "./store-parts.ts";
 import type { TestCloud } from "./test-cloud.ts";

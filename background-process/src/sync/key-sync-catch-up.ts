@@ -5,7 +5,7 @@ import type { StoredRow } from "../storage/collections/sync-model.ts";
 import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "../storage/merging/edit-times.ts";
 import { startEdit, toBase } from "../storage/merging/pending-edit.ts";
 import { type Reference, toStoredReference } from "../storage/relations/reference.ts";
-import { collectionDefinitions, syncedCollectionNames } from "../storage/schema/collections.ts";
+import { collectionDefinitions, syncedCollectionNames } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 import { canOpen, type OpeningOptions, type ReceivedRecord } from "../storage/wire/received-record.ts";
 

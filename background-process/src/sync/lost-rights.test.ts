@@ -16,7 +16,11 @@ import { sync } from "#shared/state/sync.ts";
 import { allVaultsSelector } from "#shared/state/vaults.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
-import { collectionDefinitions, ownFields, syncedCollectionNames } from "../storage/schema/collections.ts";
+import {
+  collectionDefinitions,
+  ownFields,
+  syncedCollectionNames,
+} from "../storage/schema/collection-definitions.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
 import { moveRecords } from "../vaults/test-moves.ts";

@@ -5,7 +5,11 @@ import type { SyncModel } from "../storage/collections/sync-model.ts";
 import { canEdit, canView, isOlderThanRun, type RunRights } from "../storage/merging/vault-rights.ts";
 import type { Reference } from "../storage/relations/reference.ts";
 import { subjectOf } from "../storage/relations/statements.ts";
-import { type CollectionName, relationsOf, syncedCollectionNames } from "../storage/schema/collections.ts";
+import {
+  type CollectionName,
+  relationsOf,
+  syncedCollectionNames,
+} from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 
 const sharedLinks: Partial<Record<CollectionName, [relation: string, personal: CollectionName]>> = {

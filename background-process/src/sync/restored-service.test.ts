@@ -12,7 +12,7 @@ import { freePort } from "#testing/free-port.ts";
 import { startTeam, Teammate } from "#testing/team.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { startCloudService } from "../../../cloud-service/start-cloud-service.ts";
-import { syncedCollectionNames } from "../storage/schema/collections.ts";
+import { syncedCollectionNames } from "../storage/schema/collection-definitions.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { describeRecords } from "../storage/test-device.ts";
 

@@ -11,7 +11,10 @@ import { followMoves } from "../storage/merging/follow-moves.ts";
 import type { KeySync } from "../storage/merging/key-sync.ts";
 import { markAsLost } from "../storage/merging/send-again.ts";
 import { hasWorkingKey, isOlderThanRun, type RunRights } from "../storage/merging/vault-rights.ts";
-import { type SyncedCollectionName, syncedCollectionNames } from "../storage/schema/collections.ts";
+import {
+  type SyncedCollectionName,
+  syncedCollectionNames,
+} from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 import { getForChangePassword } from "../storage/wire/password-change-record.ts";
 import type { PushRecord } from "../storage/wire/push-record.ts";

@@ -15,7 +15,7 @@ import { startTeam, Teammate } from "#testing/team.ts";
 import { startTestCloud } from "../api/test-cloud.ts";
 import { takeAllRecords } from "../records/record-lists.ts";
 import { referencesIn } from "../storage/relations/reference.ts";
-import { collectionNames, relationsOf } from "../storage/schema/collections.ts";
+import { collectionNames, relationsOf } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 import { drawNumbers, makeHost } from "../storage/test-actions.ts";
 import { dump } from "./test-rows.ts";

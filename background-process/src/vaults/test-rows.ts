@@ -1,4 +1,4 @@
-import { collectionNames } from "../storage/schema/collections.ts";
+import { collectionNames } from "../storage/schema/collection-definitions.ts";
 import type { Store } from "../storage/store.ts";
 
 /** For tests: every row with its decrypted fields. */

@@ -17,7 +17,7 @@ import {
   type CollectionDefinition,
   type CollectionName,
   collectionDefinitions,
-} from "../schema/collections.ts";
+} from "../schema/collection-definitions.ts";
 import { collectionSchema } from "../schema/migrations.ts";
 import { type Fields, type StoredRow, SyncModel } from "./sync-model.ts";
 

@@ -1,5 +1,9 @@
 import { type Database, databaseAt } from "../database/database.ts";
-import { type CollectionName, collectionNames, syncedCollectionNames } from "../schema/collections.ts";
+import {
+  type CollectionName,
+  collectionNames,
+  syncedCollectionNames,
+} from "../schema/collection-definitions.ts";
 import { RecordCollection } from "./record-collection.ts";
 import { type Collections, SyncCollection } from "./sync-collection.ts";
 

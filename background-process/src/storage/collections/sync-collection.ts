@@ -12,7 +12,11 @@ import { saveAnswer } from "../merging/save-answer.ts";
 import { UnansweredRows } from "../merging/unanswered-rows.ts";
 import { mayBePushed } from "../merging/vault-rights.ts";
 import { referencesIn } from "../relations/reference.ts";
-import { type CollectionName, relationsOf, type SyncedCollectionName } from "../schema/collections.ts";
+import {
+  type CollectionName,
+  relationsOf,
+  type SyncedCollectionName,
+} from "../schema/collection-definitions.ts";
 import { type PushRecord, toPushRecord } from "../wire/push-record.ts";
 import {
   type OpenedRecord,

@@ -12,7 +12,7 @@ import {
   subjectRelationOf,
   vaultFor,
 } from "../relations/statements.ts";
-import { relationsOf, type SyncedCollectionName } from "../schema/collections.ts";
+import { relationsOf, type SyncedCollectionName } from "../schema/collection-definitions.ts";
 
 // What belongs to a record goes along when it moves to another vault: its settings, its proxy, the login that was typed in
 // for it, its chain of hosts. Whoever moves a record takes along what their device knows of that. The rest, which another

@@ -4,7 +4,7 @@ import type { Collections, SyncCollection } from "../collections/sync-collection
 import type { StoredRow } from "../collections/sync-model.ts";
 import { type Reference, referencesIn } from "../relations/reference.ts";
 import { isInForce } from "../relations/relations-in-force.ts";
-import { ownFields } from "../schema/collections.ts";
+import { ownFields } from "../schema/collection-definitions.ts";
 import { editTimesOf, SAME_CHANGE_MS, timeOfChange, withChanges } from "./edit-times.ts";
 import { takeAlong } from "./follow-moves.ts";
 import { startEdit, toBase } from "./pending-edit.ts";

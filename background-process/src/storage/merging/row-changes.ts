@@ -4,7 +4,7 @@ import { CryptoError } from "../../encryption/crypto-error.ts";
 import type { SyncCollection } from "../collections/sync-collection.ts";
 import type { StoredRow } from "../collections/sync-model.ts";
 import { type Reference, referencesIn } from "../relations/reference.ts";
-import { ownFields, relationsOf } from "../schema/collections.ts";
+import { ownFields, relationsOf } from "../schema/collection-definitions.ts";
 
 /** Stands for the record's vault among the fields. */
 export const VAULT = "is_shared";

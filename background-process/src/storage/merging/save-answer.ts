@@ -14,7 +14,7 @@ import {
   referencesIn,
   toStoredReference,
 } from "../relations/reference.ts";
-import { relationsInto } from "../schema/collections.ts";
+import { relationsInto } from "../schema/collection-definitions.ts";
 import type { OpenedRecord } from "../wire/received-record.ts";
 import { openEditTimes } from "./edit-times.ts";
 import { remakeLinks } from "./follow-moves.ts";

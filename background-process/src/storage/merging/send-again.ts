@@ -8,7 +8,7 @@ import {
   collectionNames,
   relationsOf,
   syncedCollectionNames,
-} from "../schema/collections.ts";
+} from "../schema/collection-definitions.ts";
 import { editTimesOf, withChanges } from "./edit-times.ts";
 import { drawMark, type PendingEdit, startEdit } from "./pending-edit.ts";
 import { VAULT } from "./row-changes.ts";

@@ -1,4 +1,4 @@
-import type { CollectionName } from "../schema/collections.ts";
+import type { CollectionName } from "../schema/collection-definitions.ts";
 
 export type Relation = readonly [name: CollectionName, relation: string];
 

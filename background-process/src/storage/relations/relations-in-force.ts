@@ -2,7 +2,7 @@ import { mayLeadTo } from "#shared/records/relations.ts";
 import { vaultKeyOf } from "#shared/records/vault.ts";
 import type { Collections } from "../collections/sync-collection.ts";
 import type { SyncModel } from "../collections/sync-model.ts";
-import { type CollectionName, relationsOf } from "../schema/collections.ts";
+import { type CollectionName, relationsOf } from "../schema/collection-definitions.ts";
 import { partRelations } from "./part-relations.ts";
 import type { Reference } from "./reference.ts";
 

@@ -2,7 +2,7 @@ import { logger } from "#shared/logger/logger.ts";
 import { applyVaultConfig, sameVault } from "#shared/records/vault.ts";
 import type { Collections } from "../collections/sync-collection.ts";
 import type { SyncModel } from "../collections/sync-model.ts";
-import { type CollectionName, relationsOf } from "../schema/collections.ts";
+import { type CollectionName, relationsOf } from "../schema/collection-definitions.ts";
 import { isUnseen, mapReferences, type Reference, referencesIn, toStoredReference } from "./reference.ts";
 import { findUsers } from "./relations-in-force.ts";
 

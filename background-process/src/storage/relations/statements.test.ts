@@ -8,7 +8,7 @@ import { Snippet } from "#shared/records/snippet.ts";
 import { SshKey } from "#shared/records/ssh-key.ts";
 import { PERSONAL_VAULT_TARGET_STATE } from "#shared/records/vault.ts";
 import type { SyncModel } from "../collections/sync-model.ts";
-import { type CollectionName, syncedCollectionNames } from "../schema/collections.ts";
+import { type CollectionName, syncedCollectionNames } from "../schema/collection-definitions.ts";
 import type { Store } from "../store.ts";
 import { TestCloud } from "../test-cloud.ts";
 import { syncOptions, TEAM_VAULT, TestDevice } from "../test-device.ts";

@@ -12,7 +12,7 @@ import {
   collectionDefinitions,
   relationsOf,
   syncedCollectionNames,
-} from "../schema/collections.ts";
+} from "../schema/collection-definitions.ts";
 import type { Reference } from "./reference.ts";
 
 // A statement is a record that only says something about another one, its subject, such as the chain of SSH settings.

@@ -3,7 +3,7 @@ import type { RecordDatabase } from "../collections/record-database.ts";
 import type { SyncModel } from "../collections/sync-model.ts";
 import type { ConfigKey } from "../relations/login-links.ts";
 import type { Reference } from "../relations/reference.ts";
-import type { CollectionName } from "../schema/collections.ts";
+import type { CollectionName } from "../schema/collection-definitions.ts";
 import { EntityRepository } from "./entity-repository.ts";
 
 /** The links from one kind of settings to the identity they log in with: either the user's own links or a team's. */

@@ -13,7 +13,7 @@ import {
   toStoredReference,
 } from "../relations/reference.ts";
 import { isPassedOver } from "../relations/relations-in-force.ts";
-import { type CollectionName, ownFields, relationsOf } from "../schema/collections.ts";
+import { type CollectionName, ownFields, relationsOf } from "../schema/collection-definitions.ts";
 
 /** A record that is being stored. Saving fills in its ids. */
 interface Entity {

@@ -4,7 +4,7 @@ import { CryptoError } from "../../encryption/crypto-error.ts";
 import type { Cryptor } from "../../encryption/cryptor.ts";
 import type { Database, SchemaVersion } from "../database/database.ts";
 import type { Key, Row, Table } from "../database/table.ts";
-import { type CollectionName, collectionDefinitions } from "./collections.ts";
+import { type CollectionName, collectionDefinitions } from "./collection-definitions.ts";
 
 const RECORD_INDEXES = "++local_id,&local_id,&id,status";
 

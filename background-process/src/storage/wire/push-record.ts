@@ -8,7 +8,7 @@ import type { Fields, SyncModel } from "../collections/sync-model.ts";
 import { editTimesOf, toSealedEdit } from "../merging/edit-times.ts";
 import { leavesLoginOut } from "../merging/key-sync.ts";
 import { isUnseen, mapReferences } from "../relations/reference.ts";
-import type { CollectionDefinition } from "../schema/collections.ts";
+import type { CollectionDefinition } from "../schema/collection-definitions.ts";
 
 /** A record as it is sent: encrypted for the service, with server ids in its references. */
 export type PushRecord = Record<string, unknown>;

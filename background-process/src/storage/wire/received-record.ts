@@ -5,7 +5,7 @@ import { CryptoError } from "../../encryption/crypto-error.ts";
 import type { SyncCryptor } from "../../encryption/sync-cryptor.ts";
 import type { SyncOptions } from "../../sync/sync-options.ts";
 import type { Fields } from "../collections/sync-model.ts";
-import { type CollectionDefinition, ownFields } from "../schema/collections.ts";
+import { type CollectionDefinition, ownFields } from "../schema/collection-definitions.ts";
 
 /** A decrypted record from the service. It refers to other records by objects with their `id`. */
 export interface OpenedRecord extends Fields {

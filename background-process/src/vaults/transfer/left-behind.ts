@@ -7,7 +7,7 @@ import { findHolders } from "../../storage/relations/holders.ts";
 import { identityUses, type Relation } from "../../storage/relations/part-relations.ts";
 import type { Reference } from "../../storage/relations/reference.ts";
 import { subjectOf } from "../../storage/relations/statements.ts";
-import type { CollectionName } from "../../storage/schema/collections.ts";
+import type { CollectionName } from "../../storage/schema/collection-definitions.ts";
 import type { EntityGraph } from "./entity-graph.ts";
 import type { TransferContext } from "./transfer-context.ts";
 
