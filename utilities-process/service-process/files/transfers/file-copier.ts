@@ -121,13 +121,14 @@ export class FileCopier {
     this.#canGrowBeside ??= this.#places.canRename("renameOver");
     if (!(await this.#canGrowBeside)) return ["inPlace"];
     // Whoever may not write an old file may still be allowed to remove it.
-    return file.isReplacement ? ["beside", "inPlace", "besideAsOwn"] : ["beside", "inPlace"];
+    return file.replacesFile ? ["beside", "inPlace", "besideAsOwn"] : ["beside", "inPlace"];
   }
 
   async #write(way: Way, file: Placed, path: string, onBlock: (bytes: number) => void): Promise<void> {
     const old = await this.#findOld(file, path);
     await this.#withSource(file, async (source) => {
       const isEdit = this.#parts.options.confirmReplacing && old && isRegularFile(old);
+      // Whatever has the old file mounted or linked must see a small edit, so that never grows beside it.
       const isInPlace = way === "inPlace" || (isEdit && source.attrs.size <= LARGE_FILE_BYTES);
       const writing = isInPlace
         ? this.#writeInPlace(file, path, old, source, onBlock)

@@ -64,8 +64,8 @@ export class PlaceTaker {
   }
 
   /**
-   * Gives a new file the owner, group, mode and access list of the old one, or all but the owner. Rejects where the system
-   * refuses any of them.
+   * Gives a new file the owner, group, mode and access list of the old one. With `isOwn`, it goes on to belong to the user.
+   * Rejects where the system refuses any of that.
    */
   async keepAttributes(made: string, path: string, old: FileAttributes, isOwn: boolean): Promise<void> {
     const { client } = this.#destination;

@@ -7,7 +7,7 @@ export interface Placed {
   /** Something may stand at the destination, and lends a new file its owner, group and mode. */
   mayExist?: boolean;
   /** The user wants this file in the place of the old one, even without that one's owner and group. */
-  isReplacement?: boolean;
+  replacesFile?: boolean;
 }
 
 /** Gives the same text for names that a destination may take for one. */

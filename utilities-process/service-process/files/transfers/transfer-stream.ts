@@ -119,7 +119,7 @@ export class TransferStream {
         source: data.top,
         destination: newName ?? name,
         mayExist: clashes && (behavior === "merge" || replacesFile),
-        isReplacement: replacesFile,
+        replacesFile,
       };
       if (behavior === "replace" && !refusal && !replacesFile) {
         this.#writer.growElsewhere(name);
