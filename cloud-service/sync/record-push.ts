@@ -347,7 +347,7 @@ export class RecordPush {
     return resolved;
   }
 
-  /** Whether the record has named the target before this push. */
+  /** Whether the record named the target before this push. */
   #hasNamed(recordId: number, relation: string, targetId: number): boolean {
     const targets = this.#targetsBefore.get(recordId) ?? targetsIn(readBody(this.#database, recordId));
     this.#targetsBefore.set(recordId, targets);

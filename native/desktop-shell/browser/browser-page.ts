@@ -84,8 +84,8 @@ export class BrowserPage {
 
   async setState(windowState: WindowState): Promise<void> {
     const { state } = await this.getPlace();
-    // The browser refuses to go on from these two directly. A maximised window must not become normal in between, or it
-    // would be small when it comes back.
+    // From full screen or the task bar, the browser lets a window only go back to what it was. A maximised one must not
+    // become normal in between, or it would be small when it comes back.
     const isLeftFirst = state === "minimized" || state === "fullscreen";
     if (isLeftFirst && windowState !== "normal") await this.#change({ windowState: "normal" });
     await this.#change({ windowState });

@@ -1,4 +1,7 @@
-/** Ctrl+C ends the whole list of which `eval` is a part. Its lines are still read one by one, as an alias requires. */
+/**
+ * With `eval`, bash reads the lines one by one, so that they can use an alias that one of them defines. After Ctrl+C it would
+ * go on with the next line, but not where `eval` is a part of a list.
+ */
 const BEGIN = ": && eval '";
 const END = "'";
 
