@@ -69,11 +69,12 @@ export class PlaceTaker {
    */
   async keepAttributes(made: string, path: string, old: FileAttributes, isOwn: boolean): Promise<void> {
     const { client } = this.#destination;
-    await client.copyAccessList(path, made);
     const attrs = await client.getAttrs(made);
     if (!attrs) return;
     const uid = isOwn ? attrs.uid : old.uid;
     if (attrs.uid !== uid || attrs.gid !== old.gid) await client.chown(made, uid, old.gid);
+    // The list grants rights to the file's group, which must be the old one by now.
+    await client.copyAccessList(path, made);
     const mode = old.mode & ACCESS_BITS;
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
   }
