@@ -40,9 +40,15 @@ test("the welcome flow off its main road", async (t) => {
     const email = "new@example.com";
     await enter(page, "Email", email);
     await enterMailedCode(page, service);
-    // Enter comes before the password has been rated.
+    // Enter comes before the password has been rated, and its second half only on the next step, which it must not answer.
     await field(page, "Encryption password").fill(STRONG_PASSWORD);
-    await page.keyboard.press("Enter");
+    const browser = await page.context().newCDPSession(page);
+    const enterKey = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+    await browser.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...enterKey });
+    await button(page, "I saved my encryption password").and(page.locator(":focus")).waitFor();
+    await browser.send("Input.dispatchKeyEvent", { type: "char", text: "\r", ...enterKey });
+    await browser.send("Input.dispatchKeyEvent", { type: "keyUp", ...enterKey });
+    await browser.detach();
     const { api } = connectToCloud(service);
     for (let guess = 0; guess < 5; guess++) await assert.rejects(api.checkEmailCode(email, "a guess"));
     await button(page, "I saved my encryption password").click();

@@ -71,7 +71,12 @@ export function SignUpPassword() {
         label={capitalize(ENCRYPTION_PASSWORD_DISPLAY)}
         value={password}
         onChange={change}
-        onKeyDown={({ key }) => key === "Enter" && setEnterPending(!isPasswordValidForSignUp)}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || isPasswordValidForSignUp) return;
+          // If the password passes at this very moment, the rest of the key press would confirm the next step, too.
+          event.preventDefault();
+          setEnterPending(true);
+        }}
       />
       <ErrorLine error={error} />
       <PasswordStrength {...strength} hasLabel={false} alwaysLight />
