@@ -1,7 +1,6 @@
 # Reports to the terminal where the prompt is, what runs, how it ended and in which directory.
 # A remote bash gets this typed at its prompt, line by line: so it is one compound command, without tabs, without
-# comments behind code, and without anything that history expansion or a strict shell would trip over. Its typed
-# lines must fit into the input queue of a terminal, since the system can echo what comes later on the main screen.
+# comments behind code, and without anything that history expansion or a strict shell would trip over.
 # The terminal believes only reports with the session's secret, which _vellmar_secret holds. Programs that the shell
 # starts must not get it: so it is never exported, and the prompt, which many export, only refers to it.
 

@@ -140,14 +140,20 @@ async function install(
   if (!isUserPausing()) return interrupted;
   const script = getShellIntegrationScriptLines(reader ?? "", reportSecret);
   if (!script.success) return failed("unsupported shell");
-  // The installation is done, or was done before, when the shell reports the typed lines as commands.
-  const answer = waitForReports(output, reportSecret, ["B\x07|CommandStarted;"]);
   const end = ["CommandExited;", "ShellPromptEnds"];
   void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
-  shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm(script.lines));
-  const isOver = waitForReports(output, reportSecret, end);
+  const [firstLine, ...rest] = script.lines;
+  const isHidden = waitForSequences(output, ["\\[\\?1049h"]);
+  shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm([firstLine!]));
   // Ctrl+C would make the host forget all lines that the shell has not read yet.
-  void isOver.then(holdInput());
+  const releaseInput = holdInput();
+  // Until bash has run the first line, a busy host would echo the others where the user sees them.
+  await isHidden;
+  // The installation is done, or was done before, when the shell reports the typed lines as commands.
+  const answer = waitForReports(output, reportSecret, ["B\x07|CommandStarted;"]);
+  const isOver = waitForReports(output, reportSecret, end);
+  shell.sendData(typedForm(rest));
+  void isOver.then(releaseInput);
   const failure = await answer;
   if (failure) return failed(failure);
   // A snippet may wait for this, and would take the set-up's last prompts for the answer to its first line.
@@ -188,14 +194,18 @@ export function waitForFirstOutput(output: ShellOutput): Promise<ShellIntegratio
   });
 }
 
-/** Waits for these reports, one after the other. The escape character tells them from the echo of the script. */
-function waitForReports(
+function waitForReports(output: ShellOutput, secret: string, reports: string[], limitMs?: number) {
+  const sequences = reports.map((report) => `]4545;${secret};(?:${report})`);
+  return waitForSequences(output, sequences, limitMs);
+}
+
+/** Waits for these, one after the other. Their escape character tells them from the echo of the script. */
+function waitForSequences(
   output: ShellOutput,
-  secret: string,
-  reports: string[],
+  sequences: string[],
   limitMs = RESPONSE_LIMIT_MS,
 ): Promise<ShellIntegrationFailure | null> {
-  const awaited = reports.map((report) => new RegExp(`\x1b]4545;${secret};(?:${report})`));
+  const awaited = sequences.map((sequence) => new RegExp(`\x1b${sequence}`));
   return new Promise((resolve) => {
     let text = "";
     const settle = (failure: ShellIntegrationFailure | null) => {

@@ -25,11 +25,7 @@ import { ShellOutput } from "../shell-output.ts";
 import { startTestHost } from "../ssh/test-host.ts";
 import { TypedInput } from "../typed-input.ts";
 import { parseSessionReaders } from "./session-reader.ts";
-import {
-  getShellIntegrationLines,
-  getShellIntegrationScriptLines,
-  typedForm,
-} from "./shell-integration-lines.ts";
+import { getShellIntegrationLines } from "./shell-integration-lines.ts";
 import { endsInPrompt, setUpShellIntegration, waitForFirstOutput } from "./shell-integration-setup.ts";
 
 const promptEnd = `\x1b]4545;${testReportSecret};ShellPromptEnds\x07`;
@@ -464,9 +460,16 @@ function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (t
   const typed = new TypedInput();
   output.watch({ next: (text) => typed.addOutput(text) });
   const typing = Promise.withResolvers<string>();
+  const sent: string[] = [];
   const statuses: string[] = [];
   void setUpShellIntegration({
-    shell: { getType: async () => ({ name: "bash", echoSupported: true }), sendData: typing.resolve },
+    shell: {
+      getType: async () => ({ name: "bash", echoSupported: true }),
+      sendData(text) {
+        sent.push(text);
+        typing.resolve(text);
+      },
+    },
     output,
     typed,
     holdInput: () => () => {},
@@ -478,6 +481,7 @@ function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (t
     onStatus: ({ type }) => statuses.push(type),
   });
   return {
+    sent,
     drawn,
     statuses,
     script: typing.promise,
@@ -485,14 +489,20 @@ function setUpSilentShell(t: TestContext, { onAsked = () => {} }: { onAsked?: (t
   };
 }
 
-test("what is typed is not drawn, unless the host takes long", async (t) => {
+test("what is typed is not drawn, unless the host takes long, and most of it goes to another screen", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const report = (name: string) => `\x1b]4545;${testReportSecret};${name}\x07`;
   for (const isQuick of [true, false]) {
-    const { drawn, statuses, script, print } = setUpSilentShell(t, {});
+    const { sent, drawn, statuses, script, print } = setUpSilentShell(t, {});
     print("own> ");
     t.mock.timers.tick(1000);
     print(await script);
+    await new Promise(setImmediate);
+    assert.equal(sent.length, 1);
+    assert.doesNotMatch(sent[0]!, /_vellmar_/);
+    print("\x1b[?1049h");
+    await new Promise(setImmediate);
+    assert.match(sent[1]!, /_vellmar_/);
     assert.deepEqual(drawn, ["own> "]);
     if (isQuick) print(`${report("B")}${report("CommandExited;0")}${report("ShellPromptEnds")}`);
     else t.mock.timers.tick(500);
@@ -517,13 +527,6 @@ test("a user who types at once is not disturbed, and gets the integration in the
     await new Promise(setImmediate);
   }
   assert.equal(await typed, 2);
-});
-
-test("the typed integration fits into a terminal's input queue, so that no part of it is echoed", (t) => {
-  useTestEnvironment(t);
-  const script = getShellIntegrationScriptLines("bash", testReportSecret);
-  assert.ok(script.success);
-  assert.ok(typedForm(script.lines).length < 4096);
 });
 
 test("the path of a script is quoted where the shell would change it", (t) => {

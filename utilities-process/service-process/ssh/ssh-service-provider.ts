@@ -136,9 +136,14 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
 
       const { sendData, sendSize, close } = channel;
       const send = (text: string) => sendData(encodeWithCharset(text, charset));
+      const enter = (text: string) => {
+        typed.add(text);
+        send(text);
+      };
       let heldInput: string | undefined;
       const integration = () => ({
-        shell,
+        // Only the user's input can be held.
+        shell: { getType: shell.getType, sendData: enter },
         output,
         typed,
         holdInput() {
@@ -155,9 +160,9 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
+          if (heldInput === undefined) return enter(text);
           typed.add(text);
-          if (heldInput === undefined) send(text);
-          else heldInput += text;
+          heldInput += text;
         },
         sendBinary: sendData,
         sendSize,

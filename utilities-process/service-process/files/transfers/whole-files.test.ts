@@ -121,6 +121,8 @@ test(
     const asUser = testHost(sshd.port, { identity: { username, password } });
     const old = { "t/foreign": "old", "t/linked": "old", "t/private": "old" };
     const source = await open("local", { "t/foreign": "new", "t/linked": "new", "t/private": "new" });
+    // A file of the same second would look like its source.
+    for (const name of Object.keys(old)) utimesSync(join(source.currentPath, name), 1, 1);
     const prepareOld = async (login: typeof host) => {
       const folder = temporaryFolder(t);
       chmodSync(folder, 0o755);
