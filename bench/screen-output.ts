@@ -109,8 +109,7 @@ try {
     first.push(await timeOf(() => ours.print(shortLines)));
   }
   const figures: [number, number] = [median(first), median(later)];
-  // Any new terminal takes a little longer at first, also if it has long been open.
-  judge(`${SHORT_LINES / 1e6} million short lines right after the log-in, against later`, figures, 1.5);
+  judge(`${SHORT_LINES / 1e6} million short lines right after the log-in, against later`, figures, 1);
 } finally {
   await cleanUp();
 }
