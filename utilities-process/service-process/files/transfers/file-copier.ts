@@ -12,14 +12,12 @@ import { isConnectionLost } from "#shared/files/is-connection-lost.ts";
 import { isForbidden, isRefused } from "../failure-reasons.ts";
 import type { FileReader, FileWriter } from "../file-systems/file-system-client.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
-import { inTheWay, type PlaceTaker } from "./place-taker.ts";
+import { inTheWay, PERMISSION_BITS, type PlaceTaker } from "./place-taker.ts";
 import type { Placed } from "./placed.ts";
 
 /** A file above this size is copied alone, and is given up when its copy is closed. */
 export const LARGE_FILE_BYTES = 1024 * 1024;
 
-/** Not the set-user-id bit and its kin, which a server could plant. */
-const PERMISSION_BITS = 0o777;
 const DEFAULT_MODE = 0o644;
 
 export interface WritingOptions {

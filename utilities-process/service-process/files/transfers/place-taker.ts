@@ -8,6 +8,8 @@ import type { SftpSession } from "../sessions/sftp-session.ts";
 import { foldPath } from "./placed.ts";
 
 const ACCESS_BITS = 0o7777;
+/** Not the set-user-id bit and its kin, which another user could plant. */
+export const PERMISSION_BITS = 0o777;
 
 /** Says more than the "Failure" with which most servers answer. */
 export function inTheWay(attrs: FileAttributes): Error {
@@ -75,7 +77,7 @@ export class PlaceTaker {
     if (attrs.uid !== uid || attrs.gid !== old.gid) await client.chown(made, uid, old.gid);
     // The list grants rights to the file's group, which must be the old one by now.
     await client.copyAccessList(path, made);
-    const mode = old.mode & ACCESS_BITS;
+    const mode = old.mode & (uid === old.uid ? ACCESS_BITS : PERMISSION_BITS);
     if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
   }
 
