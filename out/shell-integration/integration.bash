@@ -14,6 +14,8 @@ _vellmar_forget() {
 # Hosts that log all commands may forbid to change what runs before each prompt. There, nothing is installed.
 if [ -z "${_vellmar_integration_installed-}" ] && (unset PROMPT_COMMAND PS1) 2>&-; then
   _vellmar_integration_installed=yes
+  # Without a locale, bash takes the bytes of an "ü" for keys, which fetch an old command.
+  bind 'set convert-meta off' 'set input-meta on' 'set output-meta on' 2>&-
   export -n _vellmar_secret
   _vellmar_report() { printf '\033]4545;%s;%s\007' "${_vellmar_secret-}" "$1"; }
   _vellmar_report A

@@ -218,6 +218,12 @@ test("a remote bash gets the integration typed, once", async (t) => {
   assert.deepEqual(first, { type: "commandStarted", command: lastLineOfIntegration });
   await checkReports(shell, folder, "PS1='new> '");
   assert.ok(shell.output.includes("own 130"));
+  // The host has set no locale, and a user types letter by letter.
+  for (const letter of "echo ü") {
+    shell.sendData(letter);
+    await delay(20);
+  }
+  assert.deepEqual((await run(shell, ""))[0], { type: "commandStarted", command: "echo ü" });
 
   const start = shell.output.length;
   await shell.setupShellIntegration();
