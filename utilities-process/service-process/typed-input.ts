@@ -8,6 +8,8 @@ const terminalReplies =
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are control characters
 const endOfLine = /[\r\n\x03\x04\x15]$/;
 const CTRL_D = "\x04";
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
+const questionForCursor = /\x1b\[\??6n/;
 /** A line that ends a shell, also in the short forms of network devices. It may stand behind a prompt. */
 const farewell = /(?:^|[^\w./~-])(?:exi?t?|lo(?:go(?:ut|ff)?)?|q(?:uit?)?|bye)(?:\s+\d+)?[\s;]*$/i;
 const LONGEST_LINE = 1000;
@@ -48,6 +50,11 @@ export class TypedInput {
   /** What the shell has printed into its last line, such as a prompt. */
   get lastLine(): string {
     return lastLineOf(this.#shown);
+  }
+
+  /** The prompt begins with a question for the cursor's position, and so takes what comes next for the answer. */
+  get isCursorAskedFor(): boolean {
+    return questionForCursor.test(this.#shown);
   }
 
   /** Takes what the shell prints. */

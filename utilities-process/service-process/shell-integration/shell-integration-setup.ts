@@ -135,13 +135,16 @@ async function install(
   { shell, output, typed, holdInput, runBeside, reportSecret }: SetupOptions,
 ): Promise<ShellIntegrationStatus> {
   if (!isUserPausing()) return interrupted;
+  if (typed.isCursorAskedFor) return failed("unsupported shell");
   const reader = await answerOfHost(findSessionReader(runBeside));
   // By now, another program may have been started.
   if (!isUserPausing()) return interrupted;
   const script = getShellIntegrationScriptLines(reader ?? "", reportSecret);
   if (!script.success) return failed("unsupported shell");
   const end = ["CommandExited;", "ShellPromptEnds"];
-  void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
+  const hideTyping = () =>
+    void waitForReports(output, reportSecret, end, HIDDEN_TYPING_MS).then(output.hold());
+  hideTyping();
   const [firstLine, ...rest] = script.lines;
   const isHidden = waitForSequences(output, ["\\[\\?1049h"]);
   shell.sendData((typed.isLineOpen ? CLEAR_LINE : "") + typedForm([firstLine!]));
@@ -149,6 +152,8 @@ async function install(
   const releaseInput = holdInput();
   // Until bash has run the first line, a busy host would echo the others where the user sees them.
   await isHidden;
+  // A distant host takes its time for each of the two steps.
+  hideTyping();
   // The installation is done, or was done before, when the shell reports the typed lines as commands.
   const answer = waitForReports(output, reportSecret, ["B\x07|CommandStarted;"]);
   const isOver = waitForReports(output, reportSecret, end);

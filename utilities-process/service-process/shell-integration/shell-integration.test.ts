@@ -312,11 +312,13 @@ test("nothing is typed into a program that asks a question, be it the login or a
   const ask = (question: string) => `printf '${question} '; read answer; echo "<$answer>"`;
   const menu = join(temporaryFolder(t), "menu");
   writeFileSync(menu, `read -erp 'Your task> ' answer; echo "<$answer>"`);
+  const askForCursor = "where() { printf '\\e[6n'; read -sdR; }; PROMPT_COMMAND=where; PS1='own> '";
   for (const [startUp, command, reason] of [
     [ask("Your token:"), "", "data timeout"],
     [ask("Your choice>"), "", "unsupported shell"],
     ["PS1='own> '", `${ask("mysql>")}\r`, "unsupported shell"],
     [`bash ${menu}`, "", "unsupported shell"],
+    [`${askForCursor}; mine() { echo "<mine>"; }`, "\x1b[1;1R", "unsupported shell"],
   ] as const) {
     const { host } = await startTestHost(t, forceBash(t, startUp));
     const { client } = await (await startServiceHost(t)).connect();
@@ -326,7 +328,7 @@ test("nothing is typed into a program that asks a question, be it the login or a
     while (shell.statuses.length < 2) await delay(50);
     if (reason !== "data timeout" && isDeepStrictEqual(shell.statuses[1], failed("data timeout"))) {
       // On a busy machine the question comes too late for the set-up. The user would then request it again.
-      await shell.waitFor(/(?:choice|mysql|task)> $/);
+      await shell.waitFor(/(?:choice|mysql|task|own)> $/);
       await shell.setupShellIntegration();
     }
     assert.deepEqual(shell.statuses.at(-1), failed(reason));

@@ -149,7 +149,7 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
         holdInput() {
           heldInput ??= "";
           return () => {
-            if (heldInput) send(heldInput);
+            if (heldInput) enter(heldInput);
             heldInput = undefined;
           };
         },
@@ -160,9 +160,8 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       const shell: Shell = {
         getType: () => login.getShellType(),
         sendData(text) {
-          if (heldInput === undefined) return enter(text);
-          typed.add(text);
-          heldInput += text;
+          if (heldInput === undefined) enter(text);
+          else heldInput += text;
         },
         sendBinary: sendData,
         sendSize,
