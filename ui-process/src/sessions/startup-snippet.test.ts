@@ -57,6 +57,29 @@ test("a startup snippet chooses from the menu that a firewall shows in place of 
   await untilEqual(() => entered, ["8"]);
 });
 
+test("a startup snippet is not typed into an editor that tmux has kept", async (t) => {
+  const entered: string[] = [];
+  const device = await startSshDevice(t, {
+    questions: ["\x1b[?1049h\x1b[?2004hserver {\r\n~\x1b[A"],
+    onCommand: (command) => void entered.push(command),
+  });
+  const page = await (await startProgram(t)).window(3);
+  await page.waitForFunction(() => storeForUi.store.getState().authorized);
+  await trustServer(page, device);
+  const snippet = new Snippet({ label: "Look", script: "show version" });
+  const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
+  await openHosts(
+    page,
+    await saveHostAt(page, "kept", device.port, { username: "admin" }, { startup_snippet }),
+  );
+  await page.getByText("No empty prompt: kept").waitFor();
+  for (const line of [":q", "end"]) {
+    await page.keyboard.type(`${line}\n`);
+    await untilTerminalSays(page, "Router>");
+  }
+  await untilEqual(() => entered, [":q", "end"]);
+});
+
 test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {
   const lines: DeviceLine[] = [];
   const entered: string[] = [];
