@@ -96,9 +96,9 @@ test("a user browses and changes files in a panel", async (t) => {
     await untilFirstRowIs("x");
   });
 
-  for (const [where, panel] of [
-    ["on a host", right],
-    ["on the local disk", left],
+  for (const [where, panel, place] of [
+    ["on a host", right, "direct"],
+    ["on the local disk", left, "Local"],
   ] as const) {
     await t.test(`entries are renamed, made, protected and deleted ${where}`, async () => {
       const outside = temporaryFolder(t);
@@ -169,7 +169,7 @@ test("a user browses and changes files in a panel", async (t) => {
 
       await panel.act("new", "Delete");
 
-      await dialog.filter({ hasText: "Delete 1 file" }).waitFor();
+      await dialog.filter({ hasText: `new will be deleted from ${place}.` }).waitFor();
       renameSync(join(folder, "new"), join(folder, "elsewhere"));
       writeTree(folder, { "new/file": "precious" });
       await answer("Delete 1 file", "Delete");

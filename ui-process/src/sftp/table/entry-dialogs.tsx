@@ -27,7 +27,8 @@ export const requestFolderName = (neighbours: FileEntry[]): Promise<string> =>
     validator: nameValidator(neighbours),
   });
 
-export function confirmDeletion(entries: FileEntry[]): Promise<unknown> {
+/** `place` tells which of the two panels loses them, as both may show the same names. */
+export function confirmDeletion(entries: FileEntry[], place: string): Promise<unknown> {
   const folders = entries.filter(({ isDirectory }) => isDirectory).length;
   const counts = formatEntitiesCountsWithNumbers([
     { count: folders, singular: "folder", plural: "folders" },
@@ -37,7 +38,7 @@ export function confirmDeletion(entries: FileEntry[]): Promise<unknown> {
     title: `Delete ${counts}`,
     text: (
       <>
-        <b>{entries.length === 1 ? entries[0]!.filename : counts}</b> will be deleted
+        <b>{entries.length === 1 ? entries[0]!.filename : counts}</b> will be deleted from <b>{place}</b>
         {folders > 0 && `, with everything in the ${folders === 1 ? "folder" : "folders"}`}. This cannot be
         undone.
       </>

@@ -52,7 +52,7 @@ export function useFileActions({ manager, panel, browser }: TableOwners, selecti
   });
   const remove = asking(async () => {
     if (!first) return;
-    await confirmDeletion(items);
+    await confirmDeletion(items, panel.hostName);
     const files = items.filter(({ attrs, isLink }) => isLink || isRegularFile(attrs));
     await browser.change((session) => session.delete(namesOf(items), namesOf(files)));
   });
