@@ -209,6 +209,11 @@ test(
     await typeUntil(page, "touch two", () => field.isVisible());
     assert.equal(await field.inputValue(), "");
     await pauseTyping(page);
+    // On a busy machine the next frame can take longer than the next key.
+    await page.evaluate(() => {
+      const draw = requestAnimationFrame;
+      window.requestAnimationFrame = (callback) => window.setTimeout(draw, 300, callback);
+    });
     await page.keyboard.type(`${password}\necho "<$(ls)>"\n`);
     await untilTerminalSays(page, /\n<>\n/);
     assert.doesNotMatch(sshd.log.join("\n"), /Failed password/);

@@ -17,6 +17,7 @@ import { defineStyles } from "../kit/define-styles.ts";
 import { listenToActions } from "../kit/hooks/listen-to-actions.ts";
 import type { ConnectionController } from "../sessions/connection-controller.ts";
 import { MultiplayerTerminalOverlay } from "../sharing/lazy-views.ts";
+import { earlyTyping } from "../terminal/early-typing.ts";
 import { TerminalFloatingLayer } from "../terminal/floating/terminal-floating-layer.tsx";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import { exitFromSearch } from "../terminal/search/search-actions.ts";
@@ -103,8 +104,8 @@ function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean, isCov
     const focus = () => {
       if (!isKeyboardHeld()) terminalApi.focus();
     };
-    // Taking the focus costs a layout, and a connection that is still to begin goes first.
-    if (!isCovered) focus();
+    // Taking the focus costs a layout. That can wait for a connection that is still to begin: what is typed by then is kept.
+    if (!isCovered || !earlyTyping.isExpecting) focus();
     // The questions of a connection may take the keyboard once more just before they go.
     const frame = requestAnimationFrame(focus);
     const listeners = new DisposableStore()
