@@ -16,7 +16,7 @@ import {
 } from "#shared/state/terminals-selectors.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
 import { windowId } from "../base/window/window-identity.ts";
-import { isTextBelowCursor } from "../terminal/addons/read-buffer.ts";
+import { countLinesBelowCursor } from "../terminal/addons/read-buffer.ts";
 import {
   activateSnippetRunAnimation,
   hideSnippetRunAnimation,
@@ -65,13 +65,12 @@ function* runSnippetInBroadcastTerminals(
     if (!mediator || connectionProcess !== "succeeded" || protocol === "stream" || protocol === "session-log")
       continue;
     const { prompt, terminalApi } = mediator;
-    const { buffer, rows } = terminalApi.terminal;
     const isFullScreen = terminalApi.bufferType === "alternate";
     const isMultiplexer = isFullScreen && multiplexer.test(activeCommand?.command ?? "");
-    // Over Mosh, an editor fills the normal screen. A multiplexer's last line is its own.
+    // Over Mosh, an editor fills the normal screen.
     const isFilled =
       (isFullScreen && !isMultiplexer) ||
-      isTextBelowCursor({ buffer, rows: isMultiplexer ? rows - 1 : rows });
+      countLinesBelowCursor(terminalApi.terminal) > (isMultiplexer ? 1 : 0);
     // What the user has begun to type is only seen in the active terminal.
     const isFree = prompt.isShown && !isFilled && (isActive || prompt.isLineEmpty);
     if (isFree) mediator.execSnippet(snippet.script, { skipAutoFocus: true });

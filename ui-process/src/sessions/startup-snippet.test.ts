@@ -1,3 +1,5 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -8,6 +10,7 @@ import { startProgram } from "#testing/program.ts";
 import { saveHostAt, startServerWithKey, trustServer } from "#testing/saved-host.ts";
 import { showSnippets } from "#testing/snippets.ts";
 import { type DeviceLine, startSshDevice } from "#testing/ssh-device.ts";
+import { dropSessions } from "#testing/sshd.ts";
 import { untilEqual } from "#testing/tab-bar.ts";
 import { temporaryFolder } from "#testing/temporary-folder.ts";
 import { untilConnected, untilTerminalHasFocus, untilTerminalSays } from "#testing/terminal-tabs.ts";
@@ -57,27 +60,34 @@ test("a startup snippet chooses from the menu that a firewall shows in place of 
   await untilEqual(() => entered, ["8"]);
 });
 
-test("a startup snippet is not typed into an editor that tmux has kept", async (t) => {
-  const entered: string[] = [];
-  const device = await startSshDevice(t, {
-    questions: ["\x1b[?1049h\x1b[?2004hserver {\r\n~\x1b[A"],
-    onCommand: (command) => void entered.push(command),
-  });
+test("where tmux has kept a shell, a startup snippet does not become the end of a begun line, nor a part of a file", async (t) => {
   const page = await (await startProgram(t)).window(3);
-  await page.waitForFunction(() => storeForUi.store.getState().authorized);
-  await trustServer(page, device);
-  const snippet = new Snippet({ label: "Look", script: "show version" });
+  const folder = temporaryFolder(t);
+  const { sshd, saveHost } = await startServerWithKey(t, page, [
+    `ForceCommand cd ${folder}; exec tmux -S tmux -f /dev/null new -A 'exec bash --norc'`,
+  ]);
+  t.after(() => execFileSync("tmux", ["-S", join(folder, "tmux"), "kill-server"]));
+  await trustServer(page, sshd);
+  const snippet = new Snippet({ label: "Count", script: "echo run $((++count))" });
   const startup_snippet = await saveRecord<Snippet>(page, "SET_SNIPPET", snippet);
-  await openHosts(
-    page,
-    await saveHostAt(page, "kept", device.port, { username: "admin" }, { startup_snippet }),
-  );
+  const host = await saveHost("kept", { startup_snippet });
+  await openHosts(page, host);
+  await untilTerminalSays(page, /^run 1\s*$/m);
+  await untilTerminalHasFocus(page);
+  await page.keyboard.type("echo old; rm -r ");
+  await untilTerminalSays(page, "rm -r");
+  await dropSessions(sshd);
+  assert.doesNotMatch(await untilTerminalSays(page, /^run 2\s*$/m), /^old\s*$/m);
+
+  await page.keyboard.type("vi notes\n");
+  await untilTerminalSays(page, /^~\s*$/m);
+  await page.keyboard.type("iserver {");
+  await untilTerminalSays(page, "server {");
+  await openHosts(page, host);
   await page.getByText("No empty prompt: kept").waitFor();
-  for (const line of [":q", "end"]) {
-    await page.keyboard.type(`${line}\n`);
-    await untilTerminalSays(page, "Router>");
-  }
-  await untilEqual(() => entered, [":q", "end"]);
+  await page.keyboard.press("Escape");
+  await page.keyboard.type(":w\n");
+  await untilTerminalSays(page, "1L, 9B written");
 });
 
 test("a snippet that is run on several hosts is not lost where the line drops before the login", async (t) => {

@@ -12,16 +12,17 @@ import { selectWorkspaceByTerminalId } from "#shared/state/terminals-selectors.t
 import { StartupSnippetResolver } from "#shared/workspaces/startup-snippet-resolver.ts";
 import { WorkspaceTerminal } from "#shared/workspaces/workspace-terminal.ts";
 import { failureNotice } from "../base/snacks/failure-notice.ts";
-import { isTextBelowCursor } from "../terminal/addons/read-buffer.ts";
+import { countLinesBelowCursor } from "../terminal/addons/read-buffer.ts";
 import { isKeyboardHeld } from "../terminal/keyboard-holder.ts";
 import type { TerminalApi } from "../terminal/terminal-api.ts";
 import type { ConnectionController } from "./connection-controller.ts";
 import { snippetExecuted } from "./snippet-analytics.ts";
+import { getClearLineSequence } from "./terminal-input.ts";
 import type { TerminalMediator } from "./terminal-mediator.ts";
 
 const LONGEST_COMMAND_START_MS = 10_000;
-/** How long `tmux` may take to draw its screen. */
-const REDRAW_MS = 500;
+/** `tmux` has drawn its screen by then, and nobody reacts to a prompt sooner. */
+const REDRAW_MS = 200;
 /** A number is no command. It chooses from the menu that some firewalls show in place of a shell. */
 const menuChoice = /^\d+(?:\n|$)/;
 
@@ -48,18 +49,20 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
     yield* call(() => mediator.untilSetUp());
     if (!mediator.isShellIntegrationSucceeded()) return void (yield* settle("canceled"));
   }
-  // The first prompt may get what the user has typed before it. A menu shows no prompt, but reads what has come before it.
-  const { prompt, terminalApi } = mediator;
+  const { prompt, terminalApi, multiplayerShellBridge } = mediator;
   let isRefused = false;
-  while (!menuChoice.test(script) && !isRefused) {
-    yield* call(() => prompt.untilFree());
-    isRefused = yield* isInEditor(terminalApi);
-    if (prompt.isFree) break;
+  // The first prompt may get what the user has typed before it. A menu shows no prompt, but reads what has come before it.
+  if (!menuChoice.test(script)) {
+    do {
+      yield* call(() => prompt.untilFree());
+      isRefused = yield* showsEditor(terminalApi);
+    } while (!isRefused && !prompt.isFree);
   }
   // The next session of the terminal runs the snippet itself.
   if (mediator.currentConnection !== session) return;
   if (isForContext) hasRunOnce.add(mediator);
   if (isRefused) {
+    // What the user has typed for the shell must not get into the editor either.
     mediator.heldTyping.drop();
     yield* put(failureNotice("The snippet was not run", `No empty prompt: ${connection.displayLabel}`));
     return void (yield* settle("skipped"));
@@ -67,16 +70,19 @@ export function* runStartupSnippet({ connection, mediator }: ConnectionControlle
   const workspace = selectWorkspaceByTerminalId(yield* select(), id);
   const source = workspace?.workspaceMode === "snippet" ? "Snippets Screen" : "Startup";
   yield* spawn(settleOnceRestored, id, isRestoring);
+  // The shell of `tmux` also keeps a line that the user had begun, such as "rm -r".
+  if (terminalApi.bufferType === "alternate")
+    multiplayerShellBridge.processTerminalData(getClearLineSequence(session));
   mediator.execSnippet(script, { skipAutoFocus: workspace !== undefined || isKeyboardHeld() });
   yield* put(snippetExecuted(startupSnippet, { source, connection }));
 }
 
-/** An editor looks like a prompt, too. `tmux` may have kept one from an earlier session. */
-function* isInEditor({ bufferType, terminal }: TerminalApi): Workflow<boolean> {
+/** An editor looks like a prompt, too. `tmux` may have kept one from an earlier session, and takes a moment to draw it. */
+function* showsEditor({ bufferType, terminal }: TerminalApi): Workflow<boolean> {
   if (bufferType === "normal") return false;
   yield* delay(REDRAW_MS);
-  // The last row is that of `tmux`.
-  return isTextBelowCursor({ buffer: terminal.buffer, rows: terminal.rows - 1 });
+  // One line is that of `tmux`.
+  return countLinesBelowCursor(terminal) > 1;
 }
 
 /** On a busy machine the shell takes longer; the command must have started to count as a restored one. */

@@ -57,13 +57,14 @@ export function isCursorAtLineEnd({ buffer }: Pick<Terminal, "buffer">): boolean
   return !next?.isWrapped || next.translateToString(true).trim() === "";
 }
 
-/** Whether anything stands below the line with the cursor, as in an editor. Below a prompt, nothing does. */
-export function isTextBelowCursor({ buffer, rows }: Pick<Terminal, "buffer" | "rows">): boolean {
+/** How many lines stand below the one with the cursor, as in an editor. Below a prompt, only a multiplexer has one of its own. */
+export function countLinesBelowCursor({ buffer, rows }: Pick<Terminal, "buffer" | "rows">): number {
   const { baseY, cursorY } = buffer.active;
+  let count = 0;
   for (let row = baseY + cursorY + 1; row < baseY + rows; row++) {
-    if (buffer.active.getLine(row)?.translateToString(true).trim()) return true;
+    if (buffer.active.getLine(row)?.translateToString(true).trim()) count++;
   }
-  return false;
+  return count;
 }
 
 /** What the user has typed after a prompt that ends here, up to the cursor and including wrapped lines. */
