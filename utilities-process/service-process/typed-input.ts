@@ -9,7 +9,7 @@ const terminalReplies =
 const endOfLine = /[\r\n\x03\x04\x15]$/;
 const CTRL_D = "\x04";
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the sequence begins with one
-const questionForCursor = /\x1b\[\??6n/;
+const cursorPositionRequest = /\x1b\[\??6n/;
 /** A line that ends a shell, also in the short forms of network devices. It may stand behind a prompt. */
 const farewell = /(?:^|[^\w./~-])(?:exi?t?|lo(?:go(?:ut|ff)?)?|q(?:uit?)?|bye)(?:\s+\d+)?[\s;]*$/i;
 const LONGEST_LINE = 1000;
@@ -52,9 +52,12 @@ export class TypedInput {
     return lastLineOf(this.#shown);
   }
 
-  /** The prompt begins with a question for the cursor's position, and so takes what comes next for the answer. */
+  /**
+   * The shell has lately asked for the cursor's position. If it does so at each prompt, it takes what comes next for the
+   * answer.
+   */
   get isCursorAskedFor(): boolean {
-    return questionForCursor.test(this.#shown);
+    return cursorPositionRequest.test(this.#shown);
   }
 
   /** Takes what the shell prints. */

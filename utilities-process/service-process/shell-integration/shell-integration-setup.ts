@@ -41,7 +41,7 @@ const SAMPLING_MS = 500;
 /** On a slow line an answer takes some round trips; on a host whose folders hang, it never comes. */
 const ANSWER_LIMIT_MS = 5000;
 /** How long output is held back so that the screen does not show what is typed, if all goes well. */
-const HIDDEN_TYPING_MS = 500;
+const HIDDEN_TYPING_MS = 1000;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 const FAILED_SETUP_OUTPUT_PAUSE = 3000;
 /** The beginning of any report, with its secret and its name. */

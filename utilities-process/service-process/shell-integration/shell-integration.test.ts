@@ -508,12 +508,16 @@ test("what is typed is not drawn, unless the host takes long, and most of it goe
     await new Promise(setImmediate);
     assert.equal(sent.length, 1);
     assert.doesNotMatch(sent[0]!, /_vellmar_/);
+    // A distant host takes its time for each of the two steps.
+    t.mock.timers.tick(900);
     print("\x1b[?1049h");
     await new Promise(setImmediate);
     assert.match(sent[1]!, /_vellmar_/);
+    t.mock.timers.tick(900);
+    await new Promise(setImmediate);
     assert.deepEqual(drawn, ["own> "]);
     if (isQuick) print(`${report("B")}${report("CommandExited;0")}${report("ShellPromptEnds")}`);
-    else t.mock.timers.tick(500);
+    else t.mock.timers.tick(100);
     await new Promise(setImmediate);
     assert.equal(drawn.length, 2);
     assert.deepEqual(statuses, isQuick ? ["started", "succeeded"] : ["started"]);

@@ -7,7 +7,7 @@ import { limitConcurrency } from "../limit-concurrency.ts";
 import type { SftpSession } from "../sessions/sftp-session.ts";
 import { foldPath } from "./placed.ts";
 
-const ACCESS_BITS = 0o7777;
+const ALL_MODE_BITS = 0o7777;
 /** Not the set-user-id bit and its kin, which another user could plant. */
 export const PERMISSION_BITS = 0o777;
 
@@ -77,8 +77,8 @@ export class PlaceTaker {
     if (attrs.uid !== uid || attrs.gid !== old.gid) await client.chown(made, uid, old.gid);
     // The list grants rights to the file's group, which must be the old one by now.
     await client.copyAccessList(path, made);
-    const mode = old.mode & (uid === old.uid ? ACCESS_BITS : PERMISSION_BITS);
-    if ((attrs.mode & ACCESS_BITS) !== mode) await client.chmod(made, mode);
+    const mode = old.mode & (uid === old.uid ? ALL_MODE_BITS : PERMISSION_BITS);
+    if ((attrs.mode & ALL_MODE_BITS) !== mode) await client.chmod(made, mode);
   }
 
   /** Notes that something of this copy stands there. */
