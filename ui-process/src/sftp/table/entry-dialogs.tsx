@@ -27,8 +27,8 @@ export const requestFolderName = (neighbours: FileEntry[]): Promise<string> =>
     validator: nameValidator(neighbours),
   });
 
-/** `place` tells which of the two panels loses them, as both may show the same names. */
-export function confirmDeletion(entries: FileEntry[], place: string): Promise<unknown> {
+/** Names the host, as both panels may show the same file names. */
+export function confirmDeletion(entries: FileEntry[], hostName: string): Promise<unknown> {
   const folders = entries.filter(({ isDirectory }) => isDirectory).length;
   const counts = formatEntitiesCountsWithNumbers([
     { count: folders, singular: "folder", plural: "folders" },
@@ -38,7 +38,7 @@ export function confirmDeletion(entries: FileEntry[], place: string): Promise<un
     title: `Delete ${counts}`,
     text: (
       <>
-        <b>{entries.length === 1 ? entries[0]!.filename : counts}</b> will be deleted from <b>{place}</b>
+        <b>{entries.length === 1 ? entries[0]!.filename : counts}</b> will be deleted from <b>{hostName}</b>
         {folders > 0 && `, with everything in the ${folders === 1 ? "folder" : "folders"}`}. This cannot be
         undone.
       </>
