@@ -104,7 +104,8 @@ function useTerminalAutoFocus(terminalApi: TerminalApi, isWanted: boolean, isCov
     const focus = () => {
       if (!isKeyboardHeld()) terminalApi.focus();
     };
-    // Taking the focus costs a layout. That can wait for a connection that is still to begin: what is typed by then is kept.
+    // Taking the focus costs a layout. While a new terminal opens, that waits for its connection to begin, and the keys are
+    // kept.
     if (!isCovered || !earlyTyping.isExpecting) focus();
     // The questions of a connection may take the keyboard once more just before they go.
     const frame = requestAnimationFrame(focus);

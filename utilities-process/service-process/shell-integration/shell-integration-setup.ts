@@ -40,7 +40,7 @@ const LOCAL_RESPONSE_LIMIT_MS = 15_000;
 const SAMPLING_MS = 500;
 /** On a slow line an answer takes some round trips; on a host whose folders hang, it never comes. */
 const ANSWER_LIMIT_MS = 5000;
-/** How long output is held back so that the screen does not show what is typed, if all goes well. */
+/** How long output is held back for each of the two steps, so that the screen does not show the typed script. */
 const HIDDEN_TYPING_MS = 1000;
 /** How long output is held back after a failed set-up, so that what was typed does not flood the screen. */
 const FAILED_SETUP_OUTPUT_PAUSE = 3000;

@@ -57,7 +57,7 @@ export function isCursorAtLineEnd({ buffer }: Pick<Terminal, "buffer">): boolean
   return !next?.isWrapped || next.translateToString(true).trim() === "";
 }
 
-/** How many lines stand below the one with the cursor, as in an editor. Below a prompt, only a multiplexer has one of its own. */
+/** How many lines with text stand below the cursor, as in an editor. Below a prompt, only a multiplexer has one of its own. */
 export function countLinesBelowCursor({ buffer, rows }: Pick<Terminal, "buffer" | "rows">): number {
   const { baseY, cursorY } = buffer.active;
   let count = 0;
