@@ -226,8 +226,8 @@ export class ApiClient extends EventEmitter<ApiEvents> {
     } catch (error) {
       const { code } = failureOf(error);
       // A kept-alive connection only reveals on use that the other end has gone.
-      if (code === "ECONNRESET" && isReading) return this.#reach(send, false);
-      if (code !== "ECONNREFUSED") throw error;
+      const isStale = code === "ECONNRESET" && isReading;
+      if (!isStale && code !== "ECONNREFUSED") throw error;
       this.addresses.forget();
       await this.locate();
       return send();

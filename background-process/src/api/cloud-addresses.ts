@@ -46,9 +46,10 @@ export class CloudAddresses {
     return endpoints.signalling || (await this.getService());
   }
 
-  /** After a lost connection: another service may have been named since. */
+  /** After a lost connection: the others may have gone with it, or another service may have been named since. */
   forget(): void {
     this.#address = undefined;
+    this.#agents.clear();
   }
 
   /** What proves to the program's own service that a request is this user's. No other service gets it. */

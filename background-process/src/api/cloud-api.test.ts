@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { HttpError, SSLVerificationError } from "#shared/errors.ts";
@@ -133,6 +133,20 @@ test("a service that is silent, gone or sends rubbish fails like a lost connecti
   assert.ok(
     (await failureOf(unverified.gateway.signUp({ email, password }))) instanceof SSLVerificationError,
   );
+});
+
+test("a service that has gone from all kept connections is asked through a new one", async (t) => {
+  const used = new WeakSet<Socket>();
+  const server = createServer(({ socket }, response) => {
+    if (used.has(socket)) return void socket.destroy();
+    used.add(socket);
+    response.end("{}");
+  }).listen(0, "127.0.0.1");
+  t.after(() => server.close());
+  await once(server, "listening");
+  const { api } = connectToCloud({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` });
+  await Promise.all([api.get("/one/"), api.get("/another/")]);
+  assert.deepEqual(await api.get("/one/"), {});
 });
 
 test("logging out aborts running requests", async (t) => {
