@@ -49,7 +49,9 @@ export class CloudAddresses {
   /** After a lost connection: the others may have gone with it, or another service may have been named since. */
   forget(): void {
     this.#address = undefined;
-    this.#agents.clear();
+    // The agents themselves stay: the one for TLS remembers what it has found out about the certificate.
+    for (const { freeSockets } of this.#agents.values())
+      for (const socket of Object.values(freeSockets).flat()) socket?.destroy();
   }
 
   /** What proves to the program's own service that a request is this user's. No other service gets it. */
