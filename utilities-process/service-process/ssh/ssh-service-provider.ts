@@ -135,10 +135,9 @@ export class SshServiceProvider implements ServiceProvider, SshLoginProvider {
       }
 
       const { sendData, sendSize, close } = channel;
-      const send = (text: string) => sendData(encodeWithCharset(text, charset));
       const enter = (text: string) => {
         typed.add(text);
-        send(text);
+        sendData(encodeWithCharset(text, charset));
       };
       let heldInput: string | undefined;
       const integration = () => ({
