@@ -105,9 +105,10 @@ test("local terminals are the user's own", async (t) => {
     assert.equal(await eraseAccentedLetter(page), "61 62");
   });
 
-  await t.test("a link says how it is opened, and looks like one only while that key is held", async () => {
+  await t.test("a link says how and where it opens, and looks like one only with that key held", async () => {
     const links = ["https://one.example/", "https://two.example/"];
-    await runInTerminal(page, `echo ${links.join(" ")}`);
+    const marked = String.raw`printf '%s \e]8;;https://three.example/\a%s\e]8;;\a\n'`;
+    await runInTerminal(page, `${marked} ${links.join(" ")}`);
     const emulator = await shownEmulator(page);
     const pointAt = async (link: string) => {
       const point = await emulator.evaluate(({ buffer, cols, rows, element }, link) => {
@@ -139,7 +140,15 @@ test("local terminals are the user's own", async (t) => {
     // As a key that is held repeats itself.
     await page.keyboard.down("Control");
     await untilNextIs("pointer");
+    for (let click = 1; click <= 2; click++) {
+      await page.mouse.down();
+      await page.mouse.up();
+    }
     await page.keyboard.up("Control");
+    await page.getByText("three.example", { exact: true }).waitFor();
+    const opened = page.context().waitForEvent("page");
+    await page.getByRole("button", { name: "Open link" }).click();
+    await (await opened).close();
     await untilNextIs("text");
   });
 

@@ -159,8 +159,6 @@ export class TerminalApi {
         },
         hover: (event) => this.onHoverLink.emit(event),
         leave: () => this.onHoverLink.emit(undefined),
-        // The remote chooses the address; the code that opens it checks its scheme.
-        allowNonHttpProtocols: true,
       },
     });
     setTerminalIsMac(this.terminal, platform === "mac");

@@ -1,8 +1,10 @@
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import { useDispatch, useSelector, useStore } from "react-redux";
+import { showDialog } from "#shared/actions/dialogs.ts";
 import type { Workflow } from "#shared/actions/requests.ts";
 import { logger } from "#shared/logger/logger.ts";
 import type { HostFields } from "#shared/records/host.ts";
+import { attemptAsync } from "#shared/result.ts";
 import type { RootState } from "#shared/state/root-reducer.ts";
 import {
   brightenBoldTextSelector,
@@ -21,6 +23,7 @@ import { maxFontSize, minFontSize } from "#shared/terminal/defaults.ts";
 import { openExternal } from "../base/desktop/open-external.ts";
 import { DisposableStore } from "../base/events/disposable-store.ts";
 import { useWorkflows } from "../base/window/common-providers.tsx";
+import { windowId } from "../base/window/window-identity.ts";
 import { putAccepted } from "../base/workflows/put-accepted.ts";
 import { useTerminalSearchHandlers } from "./search/use-terminal-search-handlers.ts";
 import type { TerminalApi } from "./terminal-api.ts";
@@ -77,10 +80,26 @@ export function useTerminalOptions(
   useTerminalSearchHandlers(terminalApi);
   useActivation(terminalApi);
   useZoom(terminalApi, fontSize);
-  useEffect(
-    () => terminalApi.onLinkActivate.subscribe((url) => openExternal({ title: url, url })),
-    [terminalApi],
-  );
+  useLinkQuestion(terminalApi);
+}
+
+/** Asks before a link opens whose text the remote has chosen: it need not name the place to which the link leads. */
+function useLinkQuestion(terminalApi: TerminalApi): void {
+  const runner = useWorkflows();
+  useEffect(() => {
+    let isAsking = false;
+    const ask = async (url: string) => {
+      // The second click of a double click neither asks again nor closes the question.
+      if (isAsking) return;
+      isAsking = true;
+      const options = { closeOnBackdropClick: false };
+      const question = { dialog: "ConfirmOpenLink", target: windowId(), props: { url }, options } as const;
+      const answer = await attemptAsync(() => showDialog<boolean>(runner, question));
+      isAsking = false;
+      if (answer.ok && answer.value) openExternal({ title: url, url });
+    };
+    return terminalApi.onLinkActivate.subscribe((url) => void ask(url));
+  }, [terminalApi, runner]);
 }
 
 /** The window's menu selects all in whatever has the focus. */
