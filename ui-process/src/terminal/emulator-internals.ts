@@ -284,7 +284,7 @@ export function searchLinesOnce(terminal: Terminal, addon: SearchAddon): void {
 const MOST_LINKS = 100_000;
 
 /**
- * Remembers the addresses of printed links, up to a number. The emulator would have each link follow its lines, and so
+ * Remembers the addresses of printed links to websites, up to a number. The emulator would have each link follow its lines, and so
  * take longer for every further line: a long listing with links, as `ls --hyperlink` prints it, occupied the window.
  */
 export function rememberLinks(terminal: Terminal): void {
@@ -293,6 +293,8 @@ export function rememberLinks(terminal: Terminal): void {
   let last = 0;
   const service: LinkService = {
     registerLink({ uri }) {
+      // No other link can be followed, so its text is not underlined as one.
+      if (!/^https?:/i.test(uri)) return 0;
       const number = numbers.get(uri) ?? ++last;
       // The one that was printed longest ago is the first to be forgotten.
       numbers.delete(uri);

@@ -194,6 +194,19 @@ test("a long listing with links scrolls freely, and its links lead to their plac
   assert.equal(opened, `https://example.com/${row!.slice("row ".length)}`);
 });
 
+test("only a link to a website looks like one", async (t) => {
+  const { page } = await openTerminalPage(t);
+  const areUnderlined = await page.evaluate(async () => {
+    const { terminal } = await terminalPage.createTerminal("a", { place: "first" });
+    const addresses = ["HTTPS://example.com/", "http://example.com/", "file://host/etc/hosts", "man:ls(1)"];
+    const links = addresses.map((address) => `\x1b]8;;${address}\x07a\x1b]8;;\x07`);
+    await new Promise<void>((resolve) => terminal.write(links.join(""), resolve));
+    const line = terminal.buffer.active.getLine(0)!;
+    return addresses.map((_, column) => line.getCell(column)!.isUnderline() !== 0);
+  });
+  assert.deepEqual(areUnderlined, [true, true, false, false]);
+});
+
 test("a terminal that comes back in a lower place still follows its output, unless it is scrolled up", async (t) => {
   const { page } = await openTerminalPage(t);
   const linesBelow = await page.evaluate(async () => {
