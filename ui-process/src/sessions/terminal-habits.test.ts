@@ -140,12 +140,16 @@ test("local terminals are the user's own", async (t) => {
     // As a key that is held repeats itself.
     await page.keyboard.down("Control");
     await untilNextIs("pointer");
-    for (let click = 1; click <= 2; click++) {
+    const click = async () => {
       await page.mouse.down();
       await page.mouse.up();
-    }
-    await page.keyboard.up("Control");
+    };
+    // The second click of a double click may come before the question is drawn, or after.
+    await click();
+    await click();
     await page.getByText("three.example", { exact: true }).waitFor();
+    await click();
+    await page.keyboard.up("Control");
     const opened = page.context().waitForEvent("page");
     await page.getByRole("button", { name: "Open link" }).click();
     await (await opened).close();

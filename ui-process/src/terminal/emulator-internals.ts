@@ -284,8 +284,8 @@ export function searchLinesOnce(terminal: Terminal, addon: SearchAddon): void {
 const MOST_LINKS = 100_000;
 
 /**
- * Remembers the addresses of printed links to websites, up to a number. The emulator would have each link follow its lines, and so
- * take longer for every further line: a long listing with links, as `ls --hyperlink` prints it, occupied the window.
+ * Remembers the addresses of printed links to websites, up to a number. The emulator would have each link follow its
+ * lines, and so take longer for every further line: a long listing with links occupied the window.
  */
 export function rememberLinks(terminal: Terminal): void {
   const numbers = new Map<string, number>();

@@ -89,9 +89,10 @@ function useLinkQuestion(terminalApi: TerminalApi): void {
   useEffect(() => {
     let isAsking = false;
     const ask = async (url: string) => {
-      // The second click of a double click neither asks again nor closes the question.
+      // The second click of a double click does not ask again …
       if (isAsking) return;
       isAsking = true;
+      // … nor does it close the question.
       const options = { closeOnBackdropClick: false };
       const question = { dialog: "ConfirmOpenLink", target: windowId(), props: { url }, options } as const;
       const answer = await attemptAsync(() => showDialog<boolean>(runner, question));
